@@ -30,7 +30,7 @@ test('without a network a new notice keeps nobody from ending his shift', async 
   });
   render(
     <SafeAreaProvider initialMetrics={metrics}>
-      <FirmNoticeScreen />
+      <FirmNoticeScreen onAnswer={() => undefined} />
     </SafeAreaProvider>,
   );
   fireEvent.press(await screen.findByText('Prefer pontaj manual'));

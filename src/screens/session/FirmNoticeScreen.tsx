@@ -10,24 +10,30 @@ import { NoticeAcknowledgment } from './NoticeAcknowledgment';
 import { ContinueWithoutNotice, NoticeNotPublished } from './NoticeNotPublished';
 import { useWorkerNotice } from './useWorkerNotice';
 
+interface FirmNoticeScreenProps {
+  /** The worker has begun to send his answer. */
+  onAnswer: () => void;
+}
+
 /** The firm's own notice on how attendance is recorded: read, answered and signed by the worker. */
-export function FirmNoticeScreen() {
+export function FirmNoticeScreen({ onAnswer }: FirmNoticeScreenProps) {
   return (
     <WorkerHistorySessionBoundary
       title="Informarea despre pontaj"
       message="Intră în cont pentru a verifica alegerea privind localizarea."
     >
-      <FirmNoticeContent />
+      <FirmNoticeContent onAnswer={onAnswer} />
     </WorkerHistorySessionBoundary>
   );
 }
 
-function FirmNoticeContent() {
+function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const { answer, errorText, load } = useWorkerNotice('Informarea nu s-a putut deschide.');
   if (answer?.notice) {
-    return <NoticeAcknowledgment firmName={answer.firmName} notice={answer.notice} onNoticeChanged={load} />;
+    const { firmName, notice } = answer;
+    return <NoticeAcknowledgment firmName={firmName} notice={notice} onAnswer={onAnswer} onNoticeChanged={load} />;
   }
   if (answer) return <NoticeNotPublished />;
   return (

@@ -57,11 +57,12 @@ const END_MARGIN = 48;
 interface NoticeAcknowledgmentProps {
   firmName: string;
   notice: WorkerNoticeDocument;
+  onAnswer: () => void;
   /** The firm has published another text meanwhile, which has to be read and signed anew. */
   onNoticeChanged: () => void;
 }
 
-export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: NoticeAcknowledgmentProps) {
+export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChanged }: NoticeAcknowledgmentProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const isCurrent = useWorkerPrivateSessionCurrent();
@@ -112,6 +113,7 @@ export function NoticeAcknowledgment({ firmName, notice, onNoticeChanged }: Noti
     if (!isCurrent() || isRunning.current || !hasReadToEnd) return;
     if (missing || !choice) return showMissing(missing ?? 'choice');
     isRunning.current = true;
+    onAnswer();
     haptics.impact('medium');
     setBusy(true);
     try {

@@ -16,21 +16,28 @@ import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Disclosure } from './Disclosure';
 import { FirmNoticeScreen } from './FirmNoticeScreen';
+import { useLateConsent } from './useLateConsent';
 import { useTrackingChoice } from './useTrackingChoice';
 
 /** Where the worker chooses between automatic and manual attendance; in the words of the firm, where it has its own. */
 export function TrackingConsentScreen() {
-  const noticeState = useAuthStore((session) => session.workerNotice?.state ?? 'legacy');
   return (
     <ErrorBoundary>
       <WorkerHistorySessionBoundary
         title="Informarea despre pontaj"
         message="Intră în cont pentru a verifica alegerea privind localizarea."
       >
-        {noticeState === 'legacy' ? <TrackingConsentScreenContent /> : <FirmNoticeScreen />}
+        <Question />
       </WorkerHistorySessionBoundary>
     </ErrorBoundary>
   );
+}
+
+function Question() {
+  const noticeState = useAuthStore((session) => session.workerNotice?.state ?? 'legacy');
+  const onAnswer = useLateConsent();
+  const Asked = noticeState === 'legacy' ? TrackingConsentScreenContent : FirmNoticeScreen;
+  return <Asked onAnswer={onAnswer} />;
 }
 
 /** In texts of normal size; larger ones stand below one another. */
@@ -61,13 +68,13 @@ const DETAILS: readonly { heading: string; text: string }[] = [
   },
 ];
 
-function TrackingConsentScreenContent() {
+function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const { fontScale } = useWindowDimensions();
   const [hasRead, setHasRead] = useState(false);
   const [isOpen, setOpen] = useState(false);
-  const { isBusy, accept, decline } = useTrackingChoice();
+  const { isBusy, accept, decline } = useTrackingChoice(onAnswer);
   const toggle = (change: (update: (previous: boolean) => boolean) => void) => () => {
     haptics.impact('light');
     change((previous) => !previous);

@@ -1,7 +1,10 @@
-import { act, renderHook } from '@testing-library/react-native';
+import { act, render, renderHook } from '@testing-library/react-native';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
+import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
 import { useAuthStore } from '@/store/authStore';
+import { TrackingConsentScreen } from './TrackingConsentScreen';
 import { useTrackingChoice } from './useTrackingChoice';
 
 const mockRouter = { replace: jest.fn() };
@@ -11,6 +14,7 @@ jest.mock('expo-router', () => ({
   },
 }));
 
+const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 const user = { id: 'ana', workerId: 'ana', companyId: 'casa', name: 'Ana', email: '', role: 'muncitor' };
 const setTrackingConsent = jest.fn();
 const hasLocation = jest.spyOn(seamlessTracking, 'requestPermissions');
@@ -37,14 +41,19 @@ beforeEach(() => {
   });
 });
 
-const choice = () => renderHook(useTrackingChoice).result;
+const choice = () => renderHook(() => useTrackingChoice(() => undefined)).result;
 
-test('an earlier choice that is loaded late takes the worker on', async () => {
-  useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null });
-  choice();
+test.each([null, 'acknowledged'])('an earlier answer that is loaded late takes the worker on (notice: %s)', (state) => {
+  useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null, workerNotice: null });
+  render(
+    <SafeAreaProvider initialMetrics={metrics}>
+      <TrackingConsentScreen />
+    </SafeAreaProvider>,
+  );
   act(() => useAuthStore.setState({ hasTrackingConsent: false }));
   expect(mockRouter.replace).not.toHaveBeenCalled();
-  act(() => useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true }));
+  const workerNotice = state ? normalizeWorkerNoticeStatus({ state, noticeId: 'n1' }) : null;
+  act(() => useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true, workerNotice }));
   expect(mockRouter.replace.mock.calls).toEqual([['/']]);
 });
 

@@ -13,16 +13,14 @@ import { recordConsentStep } from './setupJournal';
 const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DISCLOSURE_VERSION);
 
 /** The worker's answer to whether the phone may record attendance by itself. */
-export function useTrackingChoice() {
+export function useTrackingChoice(onAnswer: () => void) {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
-  const isGiven = useAuthStore(({ hasTrackingConsent }) => hasTrackingConsent === true);
-  const mayComeLate = useRef(!isGiven);
 
   const run = async (answer: () => Promise<void>) => {
     isRunning.current = true;
-    mayComeLate.current = false;
+    onAnswer();
     setBusy(true);
     await answer();
     isRunning.current = false;
@@ -58,11 +56,6 @@ export function useTrackingChoice() {
       void alertService.show({ title: copy('Eroare'), message: copy(message) });
     }
   }
-
-  // The worker was led here because his earlier answer took too long to load.
-  useEffect(() => {
-    if (isGiven && mayComeLate.current && isCurrent()) router.replace('/');
-  }, [isGiven, isCurrent]);
 
   useEffect(() => {
     if (!isEndToEndAutomationEnabled() || !isCurrent()) return;
