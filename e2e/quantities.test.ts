@@ -34,9 +34,8 @@ test('a site chief records what was done, and the office sees it with both photo
   expect(new Set(entry!.photoStorageIds).size).toBe(2);
 });
 
-/** Saves without waiting for the sending. */
-async function record(line: RegExp, amount: string): Promise<void> {
-  await press(line);
+/** Saves what was done of the chosen line, without waiting for the sending. */
+async function record(amount: string): Promise<void> {
   await phone.page.getByLabel(/^Cantitatea în/).fill(amount);
   await press('Alege din galerie');
   await button('Scoate poza 1').waitFor();
@@ -48,7 +47,8 @@ test('what a chief saved waits through the end of his session and through anothe
   // Android has ended the application since the chief was last here.
   await open('/cantitati');
   await sees(/^Fără semnal: articolele de pe /);
-  await record(/^01\.02 /, '3');
+  await press(/^01\.02 /);
+  await record('3');
   await sees('Salvată pe telefon. Pleacă singură când ai semnal.');
   await sees('1 cantitate pe telefon: pleacă singură când ai semnal.');
   phone.office.expireSession({ workerId: vasile });
@@ -65,9 +65,9 @@ test('what a chief saved waits through the end of his session and through anothe
 
 test('a refused quantity tells why, and its correction keeps the photo and counts alone', async () => {
   await open('/cantitati');
-  await button(/^01\.03 /).waitFor();
+  await press(/^01\.03 /);
   phone.office.removeEstimateLine({ projectId, lineCode: '01.03' });
-  await record(/^01\.03 /, '7');
+  await record('7');
   await sees('Articolul nu mai e în devizul în vigoare.');
   await until(async () => expect(await button(/^01\.03 /).count()).toBe(0));
 
