@@ -18,3 +18,4 @@ export {
   resolveAttendancePrivacyHistoricalEligibility,
   resolveAttendancePrivacyLocalCaptureEligibility,
 } from './resolve';
+export { stopUnderNewPlan } from './stopUnderNewPlan';

@@ -3,6 +3,7 @@ import {
   normalizeAttendancePrivacyPolicy,
   retainAttendancePrivacyHistory,
   sameAttendancePrivacyGrant,
+  stopUnderNewPlan,
 } from '@/services/attendanceCore/privacyPolicy';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
 import type { AutomationLifecycle } from '../pontajConfigBuilder';
@@ -120,7 +121,12 @@ export function isEmptyChange(change: Partial<PontajConfig>): boolean {
 
 /** The server decides everything but the worker's own end of duty and what was allowed in the past. */
 export function mergeServerConfig(current: PontajConfig, incoming: Partial<PontajConfig>): PontajConfig {
-  const merged = { ...current, ...incoming, privacyDutyStop: current.privacyDutyStop };
+  const { privacyDutyStop, privacyPolicy, privacyPolicyHistory } = current;
+  const merged = {
+    ...current,
+    ...incoming,
+    privacyDutyStop: stopUnderNewPlan(privacyDutyStop, privacyPolicy, privacyPolicyHistory, incoming.privacyPolicy),
+  };
   const isNewGrant =
     Object.hasOwn(incoming, 'privacyPolicy') &&
     !sameAttendancePrivacyGrant(incoming.privacyPolicy, current.privacyPolicy);

@@ -88,6 +88,29 @@ test('a server’s record leaves the worker’s end of duty and adds to what was
   ).toEqual([policy('r1', 10)]);
 });
 
+test.each<[string, Record<string, [number, number]>, Record<string, [number, number]>, string]>([
+  ['longer', { day: [10, 50] }, { longer: [10, 70] }, 'longer'],
+  ['after they were withdrawn', {}, { again: [10, 50] }, 'again'],
+  ['to later than he was there', { day: [10, 50] }, { later: [40, 90] }, 'day'],
+  ['beside a later shift', { day: [10, 50], evening: [45, 90] }, { evening: [45, 90] }, 'day'],
+  ['as one with a later shift', { day: [10, 50], evening: [45, 90] }, { whole: [10, 90] }, 'day'],
+])('hours that a worker has ended by hand stay ended when the office plans them %s', (_, before, after, dutyId) => {
+  const planned = (duties: Record<string, [number, number]>) => ({
+    ...policy(Object.keys(duties).join(), 10),
+    intervals: Object.entries(duties).map(([id, [startTsUtc, endTsUtc]]) => ({
+      ...{ id, dutyId: id, projectId: 'p1', startTsUtc, endTsUtc, source: 'published_schedule' as const },
+    })),
+  });
+  const current: PontajConfig = {
+    ...defaultConfig(),
+    privacyPolicy: planned(before),
+    privacyDutyStop: { companyId: 'c1', workerId: 'ana', dutyId: 'day', stoppedAt: 30 },
+    privacyPolicyHistory: [planned({ day: [10, 50] })],
+  };
+  expect(mergeServerConfig(current, { privacyPolicy: planned(after) }).privacyDutyStop).toMatchObject({ dutyId });
+  expect(mergeServerConfig(current, { mode: 'full_auto' }).privacyDutyStop).toBe(current.privacyDutyStop);
+});
+
 describe('a worker who ends the duty while the application still starts', () => {
   const dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: 5 };
   const inForce = { mode: 'semi_auto', privacyPolicy: policy('r1', 10), requirePhoto: true };

@@ -1,0 +1,35 @@
+import type { AttendancePrivacyInterval, AttendancePrivacyPolicy, NativeRuntimeConfig } from '#platform/attendanceCore';
+import { officeTime } from '@/utils/time';
+
+type Policy = AttendancePrivacyPolicy | null | undefined;
+
+const isShared = (one: AttendancePrivacyInterval, other: AttendancePrivacyInterval) =>
+  one.projectId === other.projectId && one.startTsUtc < other.endTsUtc && other.startTsUtc < one.endTsUtc;
+
+/**
+ * The office may plan anew, under another name, the hours that a worker has ended by hand: still on the site, he would be
+ * checked in again. Hours that begin after his stop, or that stand for a later shift as well, are new ones.
+ */
+export function stopUnderNewPlan<Stop extends NativeRuntimeConfig['privacyDutyStop']>(
+  stop: Stop,
+  before: Policy,
+  history: readonly AttendancePrivacyPolicy[],
+  after: Policy,
+): Stop {
+  if (!stop || !('dutyId' in stop) || !stop.dutyId || !after) return stop;
+  const isEnded = ({ dutyId }: AttendancePrivacyInterval) => dutyId === stop.dutyId;
+  const isIn = (policy: Policy, { dutyId }: AttendancePrivacyInterval) =>
+    policy?.intervals.some((one) => one.dutyId === dutyId) ?? false;
+  if (after.intervals.some(isEnded)) return stop;
+  const ended = [before, ...history].flatMap((policy) => policy?.intervals.filter(isEnded) ?? []);
+  const stoppedAt = officeTime.at(stop.stoppedAt);
+  const replacing = after.intervals.find(
+    (one) =>
+      one.dutyId &&
+      one.startTsUtc <= stoppedAt &&
+      !isIn(before, one) &&
+      ended.some((old) => isShared(old, one)) &&
+      !before?.intervals.some((old) => !isEnded(old) && !isIn(after, old) && isShared(old, one)),
+  );
+  return replacing ? { ...stop, dutyId: replacing.dutyId } : stop;
+}
