@@ -35,7 +35,8 @@ export class ReleaseRuntimeEvidenceService {
   /** Resolves before anything is written; rejects only for an event that JSON cannot hold. */
   async append(event: ReleaseRuntimeEvent): Promise<void> {
     const timestamp = Number.isFinite(event.timestamp) ? event.timestamp : phoneTime.now();
-    this.pending = [...this.pending, JSON.stringify(redactSecretsDeep({ ...event, timestamp }))].slice(-MAX_LINES);
+    this.pending.push(JSON.stringify(redactSecretsDeep({ ...event, timestamp })));
+    if (this.pending.length > MAX_LINES) this.pending.shift();
     timers.clearTimeout(this.timer);
     this.timer = timers.setTimeout(() => void this.flush('debounce'), FLUSH_DELAY_MS);
   }

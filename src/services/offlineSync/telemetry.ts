@@ -1,9 +1,14 @@
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
-import type { TransitionOutcome, TransitionType } from '@/services/foundation/reliability/transitionEvidence';
+import type {
+  TransitionEvidenceInput,
+  TransitionOutcome,
+  TransitionType,
+} from '@/services/foundation/reliability/transitionEvidence';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
+import type { CriticalTelemetryContext } from './session';
 
 export interface ServerVisibleTransition {
   operationId: string;
@@ -33,33 +38,39 @@ export async function captureAuthTransition(
     .catch(() => undefined);
 }
 
-/** Notes that the server has, or refused, a check-in or check-out of this phone. Never rejects. */
+/** Notes that the server has, or refused, check-ins and check-outs of this phone. Never rejects. */
 export async function captureServerVisibleTransitionEvidence(
   engine: OfflineSyncService,
-  transition: ServerVisibleTransition,
+  ...transitions: ServerVisibleTransition[]
 ): Promise<void> {
   const owner = engine.resolveCriticalTelemetryContext();
+  const inputs = transitions.map((transition) => describeTransition(transition, owner));
+  await criticalOperationTelemetryService.captureTransitions(inputs).catch(() => undefined);
+}
+
+function describeTransition(
+  transition: ServerVisibleTransition,
+  owner: CriticalTelemetryContext,
+): TransitionEvidenceInput {
   const { operationId, transitionType, syncTruthState = 'server_visible' } = transition;
   const isVisible = syncTruthState === 'server_visible';
-  await criticalOperationTelemetryService
-    .captureTransitionEvidence({
-      operationId,
-      transitionType,
-      workerId: transition.workerId ?? owner.workerId ?? null,
-      companyId: transition.companyId ?? owner.companyId ?? null,
-      siteId: trimmedOrNull(transition.projectId),
-      siteName: trimmedOrNull(transition.projectName),
-      isOnline: true,
-      pendingSync: !isVisible,
-      triggerSource: transition.triggerSource ?? 'sync_replay',
-      outcome: transition.outcome ?? 'success',
-      failureMode: transition.failureMode ?? null,
-      serverTruthTs: isVisible ? (transition.serverTruthTs ?? phoneTime.now()) : null,
-      syncTruthState,
-      evidenceRef: `transition:${operationId}:${transitionType}`,
-      operationTimelineRef: `operation_timeline:${operationId}`,
-      locationDecisionRef: `${operationId}:location_decision`,
-      metadata: { syncSource: 'offline_replay', ...transition.metadata },
-    })
-    .catch(() => undefined);
+  return {
+    operationId,
+    transitionType,
+    workerId: transition.workerId ?? owner.workerId ?? null,
+    companyId: transition.companyId ?? owner.companyId ?? null,
+    siteId: trimmedOrNull(transition.projectId),
+    siteName: trimmedOrNull(transition.projectName),
+    isOnline: true,
+    pendingSync: !isVisible,
+    triggerSource: transition.triggerSource ?? 'sync_replay',
+    outcome: transition.outcome ?? 'success',
+    failureMode: transition.failureMode ?? null,
+    serverTruthTs: isVisible ? (transition.serverTruthTs ?? phoneTime.now()) : null,
+    syncTruthState,
+    evidenceRef: `transition:${operationId}:${transitionType}`,
+    operationTimelineRef: `operation_timeline:${operationId}`,
+    locationDecisionRef: `${operationId}:location_decision`,
+    metadata: { syncSource: 'offline_replay', ...transition.metadata },
+  };
 }

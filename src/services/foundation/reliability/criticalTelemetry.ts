@@ -20,6 +20,7 @@ import {
   addTransitionEvidence,
   type TransitionEvidenceInput,
   type TransitionEvidenceRecord,
+  type TransitionSurroundings,
 } from './transitionEvidence';
 
 function readOrNull<T>(read: () => T): T | null {
@@ -74,15 +75,21 @@ export class CriticalOperationTelemetryService {
 
   /** Merges every report of one transition into one record, and answers a copy of it. */
   async captureTransitionEvidence(input: TransitionEvidenceInput): Promise<TransitionEvidenceRecord> {
+    const [record] = await this.captureTransitions([input]);
+    return this.evidence.copyOf(record!);
+  }
+
+  /** The same for many at once, whose long list is stored once. */
+  async captureTransitions(
+    inputs: readonly TransitionEvidenceInput[],
+  ): Promise<readonly Readonly<TransitionEvidenceRecord>[]> {
     await this.initialize();
-    const policy = input.policyState
-      ? { policyState: input.policyState, source: 'storage' as const }
-      : await reliabilityPolicyStateService.getSnapshot();
+    const policy = await reliabilityPolicyStateService.getSnapshot();
     const deviceId = await deviceIdentityService.getDeviceId();
 
     // No waiting from here on: two reports of one transition that overlap must end in one record.
     const hardware = readOrNull(() => device.hardware());
-    const { records, record } = addTransitionEvidence(this.evidence.records, input, {
+    const surroundings: TransitionSurroundings = {
       capturedAt: phoneTime.now(),
       deviceId,
       manufacturer: toToken(hardware?.manufacturer) ?? hardware?.brand ?? null,
@@ -90,10 +97,10 @@ export class CriticalOperationTelemetryService {
       appState: readOrNull(() => appState.current()),
       policy,
       context: readContext(),
-    });
-    this.evidence.records = records;
+    };
+    const captured = inputs.map((input) => addTransitionEvidence(this.evidence.records, input, surroundings));
     await Promise.all([this.evidence.save(), this.events.saveOwed()]);
-    return this.evidence.copyOf(record);
+    return captured;
   }
 
   /** Oldest first; with an owner, only the events that name him. */

@@ -18,13 +18,13 @@ const surroundings: TransitionSurroundings = {
 
 /** The record after some reports of one check-in, one after the other. */
 function report(...inputs: Partial<TransitionEvidenceInput>[]): TransitionEvidenceRecord {
-  let records: TransitionEvidenceRecord[] = [];
+  const records: TransitionEvidenceRecord[] = [];
   for (const [index, input] of inputs.entries()) {
-    records = addTransitionEvidence(
+    addTransitionEvidence(
       records,
       { transitionType: 'checkin', operationId: OPERATION, outcome: 'success', ...input },
       { ...surroundings, capturedAt: 100 - index },
-    ).records;
+    );
   }
   expect(records).toHaveLength(1);
   return records[0]!;
@@ -129,12 +129,11 @@ test('a report finds its record by any of its references, and the oldest record 
     evidence_ref: `o${index}`,
     operation_id: `o${index}`,
   }));
-  const add = (input: Partial<TransitionEvidenceInput>) =>
-    addTransitionEvidence(
-      [first, ...others],
-      { transitionType: 'checkin', outcome: 'success', ...input },
-      surroundings,
-    );
+  const add = (input: Partial<TransitionEvidenceInput>) => {
+    const records = [first, ...others];
+    const report: TransitionEvidenceInput = { transitionType: 'checkin', outcome: 'success', ...input };
+    return { records, record: addTransitionEvidence(records, report, surroundings) };
+  };
 
   for (const reference of [{ transitionId: 't1' }, { evidenceRef: 'e1' }, { operationId: OPERATION }]) {
     const { records, record } = add(reference);
@@ -146,7 +145,7 @@ test('a report finds its record by any of its references, and the oldest record 
 
 test('a damaged stored record does not stop the next report', () => {
   const damaged = { operation_id: OPERATION, transition_type: 'checkin' } as TransitionEvidenceRecord;
-  const { record } = addTransitionEvidence(
+  const record = addTransitionEvidence(
     [damaged],
     { transitionType: 'checkin', operationId: OPERATION, outcome: 'success' },
     surroundings,

@@ -172,7 +172,9 @@ function createRecord(
   matched: TransitionEvidenceRecord | undefined,
   surroundings: TransitionSurroundings,
 ): TransitionEvidenceRecord {
-  const { policy } = surroundings;
+  const policy: ReliabilityPolicySnapshot = input.policyState
+    ? { policyState: input.policyState, source: 'storage' }
+    : surroundings.policy;
   const metadata: PlainRecord = Object.assign({}, surroundings.context, copyPlainRecord(input.metadata), {
     policyStateSource: policy.source,
   });
@@ -354,7 +356,10 @@ const knownNames = new WeakMap<readonly TransitionEvidenceRecord[], Set<string>>
 
 function namesIn(records: readonly TransitionEvidenceRecord[]): Set<string> {
   const known = knownNames.get(records);
-  return known && known.size < 10 * MAX_RECORDS ? known : new Set(records.flatMap(namesOf));
+  if (known && known.size < 10 * MAX_RECORDS) return known;
+  const names = new Set(records.flatMap(namesOf));
+  knownNames.set(records, names);
+  return names;
 }
 
 function findTransitionEvidenceIndex(
@@ -375,20 +380,18 @@ function findTransitionEvidenceIndex(
 
 /** Takes one report into the list: into the record of its transition when there is one, else as a new record. */
 export function addTransitionEvidence(
-  records: readonly TransitionEvidenceRecord[],
+  records: TransitionEvidenceRecord[],
   input: TransitionEvidenceInput,
   surroundings: TransitionSurroundings,
-): { records: TransitionEvidenceRecord[]; record: TransitionEvidenceRecord } {
+): TransitionEvidenceRecord {
   const operationId = ensureOperationId(input.operationId, input.transitionType);
   const names = namesIn(records);
   const index = findTransitionEvidenceIndex(records, names, input, operationId);
   const matched = records[index];
   const reported = createRecord(input, operationId, matched, surroundings);
   const record = matched ? mergeTransitionEvidenceRecord(matched, reported) : reported;
-  const changed = matched
-    ? records.map((each) => (each === matched ? record : each)).slice(-MAX_RECORDS)
-    : records.slice(1 - MAX_RECORDS).concat(record);
+  records[matched ? index : records.length] = record;
+  if (records.length > MAX_RECORDS) records.splice(0, records.length - MAX_RECORDS);
   for (const name of namesOf(record)) names.add(name);
-  knownNames.set(changed, names);
-  return { records: changed, record };
+  return record;
 }

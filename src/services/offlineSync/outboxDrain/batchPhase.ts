@@ -111,8 +111,12 @@ async function sendRun(
       else for (const { outboxId } of items) sent.delete(outboxId);
       return;
     }
+    const accepted = run.flatMap(({ item, operation }) => {
+      const outcome = outcomes.get(item.outboxId);
+      return outcome?.kind === 'accepted' ? [{ item, operation, result: outcome.result }] : [];
+    });
     // Beside it: what tells of the hours doesn't keep them waiting.
-    noted = captureBatchEvidence(engine, run, outcomes);
+    noted = captureReceiptEvidence(engine, accepted, run.length);
     await settleOutcomes(engine, drain, items, outcomes, release);
   } catch (error) {
     const errorMessage = safeMessageOf(error);
@@ -124,20 +128,6 @@ async function sendRun(
   } finally {
     await Promise.all([noted, engine.clearOfflineV2Checkpoint(first!.outboxId)]);
   }
-}
-
-/** All at once, so that the long list they stand in is stored once and not for each row. Never rejects. */
-async function captureBatchEvidence(
-  engine: OfflineSyncService,
-  run: PreparedOfflineV2ReceiptItem[],
-  outcomes: ReadonlyMap<string, ReceiptBatchRowOutcome>,
-): Promise<void> {
-  await Promise.all(
-    run.map(async (prepared) => {
-      const outcome = outcomes.get(prepared.item.outboxId);
-      if (outcome?.kind === 'accepted') await captureReceiptEvidence(engine, prepared, outcome.result, run.length);
-    }),
-  );
 }
 
 async function settleOutcomes(

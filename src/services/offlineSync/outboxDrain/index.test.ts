@@ -89,6 +89,9 @@ test('what is known of the sent rows is stored once a batch: the list is long, a
   const setList = jest.spyOn(keyValue, 'setList');
   expect((await createEngine().pushOfflineV2Outbox()).pushed).toBe(6);
   expect(setList.mock.calls.filter(([key]) => key === '@transition_evidence_v1')).toHaveLength(1);
+  const evidence: { metadata: object }[] = JSON.parse((await keyValue.getItem('@transition_evidence_v1'))!);
+  const sent = (await outboxRows()).map(({ outboxId }) => expect.objectContaining({ outboxId, batchSize: 6 }));
+  expect(evidence.map(({ metadata }) => metadata)).toEqual(expect.arrayContaining(sent));
 });
 
 test('attendance that the native core decided waits for receipts, however long that takes', async () => {

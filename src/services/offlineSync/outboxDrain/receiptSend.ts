@@ -172,29 +172,33 @@ export async function checkReceipt(
   };
 }
 
+export interface AcceptedOperation extends SentOperation {
+  result: OfflineV2PushResult;
+}
+
 /** Never rejects. */
 export async function captureReceiptEvidence(
   engine: OfflineSyncService,
-  { item, operation }: SentOperation,
-  { serverEntryId, serverReceiptStatus, serverReceiptId, payloadHash }: OfflineV2PushResult,
+  accepted: readonly AcceptedOperation[],
   batchSize?: number,
 ): Promise<void> {
-  if (item.eventType === 'session_interrupted') return;
-  const { payload, workerId } = operation;
-  await engine.captureServerVisibleTransitionEvidence({
-    operationId: item.operationId,
-    transitionType: item.eventType === 'checkin_create' ? 'checkin' : 'checkout',
-    workerId,
-    projectId: payload.project_id || item.projectId,
-    projectName: payload.project_name,
-    metadata: {
-      origin: 'offline_v2_receipt_sync',
-      outboxId: item.outboxId,
-      serverEntryId,
-      receiptStatus: serverReceiptStatus,
-      receiptId: serverReceiptId,
-      payloadHash,
-      ...(batchSize !== undefined && { batchSize }),
-    },
-  });
+  const transitions = accepted
+    .filter(({ item }) => item.eventType !== 'session_interrupted')
+    .map(({ item, operation: { payload, workerId }, result }) => ({
+      operationId: item.operationId,
+      transitionType: item.eventType === 'checkin_create' ? ('checkin' as const) : ('checkout' as const),
+      workerId,
+      projectId: payload.project_id || item.projectId,
+      projectName: payload.project_name,
+      metadata: {
+        origin: 'offline_v2_receipt_sync',
+        outboxId: item.outboxId,
+        serverEntryId: result.serverEntryId,
+        receiptStatus: result.serverReceiptStatus,
+        receiptId: result.serverReceiptId,
+        payloadHash: result.payloadHash,
+        ...(batchSize !== undefined && { batchSize }),
+      },
+    }));
+  if (transitions.length > 0) await engine.captureServerVisibleTransitionEvidence(...transitions);
 }

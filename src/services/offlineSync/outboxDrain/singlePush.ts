@@ -105,7 +105,7 @@ export async function pushOfflineV2ItemViaReceipt(
       areKioskRows: isKioskRow,
     });
     const result = await acceptReceipt(engine, { item, operation }, reply);
-    await captureReceiptEvidence(engine, { item, operation }, result);
+    await captureReceiptEvidence(engine, [{ item, operation, result }]);
     return result;
   } catch (error) {
     if (shouldFallbackFromReceiptIngest(error)) return null;
