@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import type { WorkerSafetyRecords } from './safetyRecords';
 
 export type MySafety = ReturnType<typeof useMySafety>;
@@ -15,6 +16,7 @@ function withoutSites({ isLoading, status }: { isLoading: boolean; status: strin
 
 export function useMySafety(sessionToken: string) {
   const session = useMobileSessionBootstrap({ projectLimit: 100 });
+  const isOnline = usePhoneIsOnline();
   const section = session.bootstrap?.projects;
   const sites = section?.source === 'assigned' ? session.myProjects : [];
   const [chosenId, choose] = useState<string>();
@@ -25,7 +27,7 @@ export function useMySafety(sessionToken: string) {
     isConnected: useBackendConnected(),
     sites,
     areSitesPartial: section?.hasMore === true,
-    whyNoSites: sites.length === 0 ? withoutSites(session) : null,
+    whyNoSites: sites.length === 0 ? withoutSites({ ...session, isLoading: session.isLoading && isOnline }) : null,
     projectId,
     choose,
     records: answer,
