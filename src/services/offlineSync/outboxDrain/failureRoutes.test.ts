@@ -119,6 +119,7 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ],
   ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],
   ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
+  ['silence, however often', TIRED, new MutationTimeoutError(), 'retry receipt_ingest_missing'],
   ['a full phone, however often', TIRED, new Error('SQLITE_FULL: database or disk is full'), 'retry sync_item_failed'],
   [
     'a ledger that is not there yet, however often',

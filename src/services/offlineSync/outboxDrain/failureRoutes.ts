@@ -128,12 +128,14 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
   }),
   later: (failure) => {
     const { row, error, message } = failure;
-    // Such a row is soon past the limit, where the first silence would give it up. Silence tells nothing new of it.
-    if (waitsForReceiptIngest(row) && error instanceof MutationTimeoutError) {
-      return { ...retryLater(failure, row.lastErrorCode!), isOrdinary: true };
+    const isTired = row.retryCount >= MAX_RETRIES;
+    // Silence tells nothing of the row: a server that is away for half a day is no case for people.
+    if (error instanceof MutationTimeoutError && (isTired || waitsForReceiptIngest(row))) {
+      const errorCode = waitsForReceiptIngest(row) ? row.lastErrorCode! : RECEIPT_INGEST_MISSING;
+      return { ...retryLater(failure, errorCode), isOrdinary: true };
     }
     // When the phone itself could not write, tries do not count: that is no fault of the row either.
-    const mayTryAgain = row.retryCount < MAX_RETRIES || LEDGER_FAILURES.some((known) => message.includes(known));
+    const mayTryAgain = !isTired || LEDGER_FAILURES.some((known) => message.includes(known));
     return mayTryAgain
       ? { ...retryLater(failure, inferSyncTelemetryErrorCode(error)), isOrdinary: true }
       : giveUp(failure, 'DLQ max-retries', 'max_retries_exceeded', true);
