@@ -582,6 +582,24 @@ test('who works on after the office has taken back his visit stands in review wh
   expect(await ingest(connect(), await signIn(workers.ion), left)).toMatchObject([{ status: 'needs_review' }]);
 });
 
+test.each([
+  ['kiosk', 'phone'],
+  ['phone', 'kiosk'],
+] as const)('a visit by the %s that the office has taken back does not return by the %s', async (first, second) => {
+  now += 10 * HOUR;
+  const client = connect();
+  const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+  const [[came], again] = [tellVisit(first, 0, 8), tellVisit(second, 0.1, 8)];
+  const [{ serverEntryId: entryId }] = await ingest(client, tokens[first], came!);
+  backend.controls.withdrawEntry({ entryId });
+  const results = await ingest(client, tokens[second], ...again);
+  expect(results).toMatchObject([{ status: 'needs_review' }, { status: 'needs_review' }]);
+  expect(paidHours()).toEqual([]);
+  for (const { _id: receiptId } of backend.controls.listReviews())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual([[0.1, 8, 7.9]]);
+});
+
 test('a break that the office has deducted stays so when it corrects the times', () => {
   now += 10 * HOUR;
   const entryId = book(0, 8);

@@ -65,16 +65,20 @@ export const isOtherBooking: IsBooking = (booked, told) => {
   return isOthersBooking(booked, told) || (isOther && booked.operationalState === 'closed');
 };
 
+/** Whether somebody else had, and the office has taken it back without putting another in its place. */
+export const isTakenBack: IsBooking = (booked, told) =>
+  booked.withdrawn?.replacementEntryId === null && isOthersBooking({ ...booked, withdrawn: undefined }, told);
+
 export function isSameMoment(time: number | undefined, other: number): boolean {
   return time !== undefined && Math.abs(time - other) <= NOTICED_WITHIN_MS;
 }
 
 /** The visit of which the kiosk has told already, and now the worker's own phone does, too, or the other way round. */
-export function toldTwice(db: Reader, arrival: Told): Entry | null {
+export function toldTwice(db: Reader, arrival: Told, isBooking: IsBooking = isOthersBooking): Entry | null {
   return db.first(
     'timeEntries',
     (entry) =>
-      isOthersBooking(entry, arrival) &&
+      isBooking(entry, arrival) &&
       entry.mobileSessionId !== undefined &&
       entry.projectId === arrival.projectId &&
       isSameMoment(entry.checkIn, arrival.checkIn) &&

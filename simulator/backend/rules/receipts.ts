@@ -11,6 +11,7 @@ import {
   closeEntry,
   isOtherBooking,
   isSameMoment,
+  isTakenBack,
   openEntry,
   openEntryOf,
   toldTwice,
@@ -139,6 +140,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const told = { workerId: worker._id, projectId: project._id, checkIn: at, source: details.source };
   const toldElsewhere = toldTwice(db, told);
   if (toldElsewhere) return applied(toldElsewhere);
+  if (toldTwice(db, told, isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   if (bookedBesides(db, told).length > 0) return review(BOOKED, BOOKED_MESSAGE);
