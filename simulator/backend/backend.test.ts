@@ -447,6 +447,29 @@ test.each([
   expect(paidHours()).toEqual([[0, 8, 8]]);
 });
 
+test.each([
+  ['ended', 'kiosk', true],
+  ['ended', 'phone', false],
+  ['taken back', 'kiosk', false],
+  ['taken back', 'phone', true],
+] as const)(
+  'whoever leaves a visit that the office has %s is asked about once, by the %s first; the other knew of it: %s',
+  async (what, first, hasHeard) => {
+    now += 10 * HOUR;
+    const client = connect();
+    const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+    const second = first === 'kiosk' ? 'phone' : 'kiosk';
+    const [[came, left], [cameAgain, leftAgain]] = [tellVisit(first, 0, 8), tellVisit(second, 0.1, 8.1)];
+    const [{ serverEntryId }] = await ingest(client, tokens[first], came!);
+    if (!hasHeard) await ingest(client, tokens[second], cameAgain!);
+    if (what === 'taken back') backend.controls.withdrawEntry({ entryId: serverEntryId });
+    else backend.controls.correctEntry({ entryId: serverEntryId, checkOut: MONDAY_MORNING + 4 * HOUR });
+    await ingest(client, tokens[first], left!);
+    await ingest(client, tokens[second], hasHeard ? { ...leftAgain!, serverEntryId } : leftAgain!);
+    expect(backend.controls.listReviews()).toHaveLength(1);
+  },
+);
+
 test('who has left by the kiosk and checks in on his phone a moment later is at work', async () => {
   now += 10 * HOUR;
   const client = connect();

@@ -1,6 +1,6 @@
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { changeEntry, openEntry, openEntryOf, withdrawEntry } from '../rules/entries';
-import { resolveReview } from '../rules/receipts';
+import { isAwaitingDecision, resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
 import type { ReviewDecision } from '../schema';
 import type { Document } from '../store';
@@ -23,10 +23,7 @@ export function attendanceControls({ store, now }: ControlParts) {
         .read((db) => db.all('timeEntries', (entry) => !workerId || entry.workerId === workerId))
         .value.sort((a, b) => b.checkIn - a.checkIn),
     /** Attendance operations that wait for a person. */
-    listReviews: () =>
-      store.read((db) =>
-        db.all('attendanceReceipts', (receipt) => receipt.status === 'needs_review' && !receipt.reviewResolution),
-      ).value,
+    listReviews: () => store.read((db) => db.all('attendanceReceipts', isAwaitingDecision)).value,
     resolveReview: (review: { receiptId: string; decision: ReviewDecision; reason?: string }) =>
       store.transact((db) => {
         const receipt = db.get('attendanceReceipts', review.receiptId);

@@ -28,6 +28,9 @@ type Entry = Document<'timeEntries'>;
 const BOOKED = 'office_booked_visit';
 const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
 
+export const isAwaitingDecision = ({ status, reviewResolution }: Receipt) =>
+  status === 'needs_review' && !reviewResolution;
+
 /** What becomes of an operation that was not seen before. */
 type Verdict =
   | { status: 'applied'; serverEntryId: string }
@@ -118,7 +121,7 @@ function judge(
     case 'checkin_create':
       return judgeCheckIn(db, worker, operation, now);
     case 'checkout_update':
-      return judgeCheckOut(db, operation, now);
+      return askedOnce(db, operation, judgeCheckOut(db, operation, now));
     case 'session_interrupted':
       return judgeInterruption(db, operation);
     default:
@@ -150,7 +153,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
   const entry = entryOfVisit(db, operation);
   if (!entry) return withoutEntry(db, operation);
-  const at = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
+  const at = checkOutTimeOf(operation);
   if (at === null) return review('checkout_time_missing', 'The check-out has no time');
   const problem = checkOutProblem(entry, at, now);
   if (problem) return review(problem.code, problem.message);
@@ -174,6 +177,21 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
   bookAround(db, closed);
   return applied(closed);
+}
+
+/** Of one departure both kiosk and phone may tell. A person decides about it by the word of the first. */
+function askedOnce(db: Reader, operation: AttendanceOperation, verdict: Verdict): Verdict {
+  const entryOf = (left: AttendanceOperation) => left.serverEntryId ?? arrivalOf(db, left)?.serverEntryId;
+  const serverEntryId = entryOf(operation);
+  const at = checkOutTimeOf(operation);
+  if (verdict.status !== 'needs_review' || !serverEntryId || at === null) return verdict;
+  const isSameDeparture = (receipt: Receipt) =>
+    isAwaitingDecision(receipt) &&
+    receipt.operation.eventType === 'checkout_update' &&
+    receipt.operation.mobileSessionId !== operation.mobileSessionId &&
+    entryOf(receipt.operation) === serverEntryId &&
+    isSameMoment(checkOutTimeOf(receipt.operation) ?? undefined, at);
+  return db.first('attendanceReceipts', isSameDeparture) ? { status: 'applied', serverEntryId } : verdict;
 }
 
 function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict {
@@ -200,7 +218,7 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   const worker = db.get('workers', operation.workerId);
   const project = projectOf(db, operation);
   const checkIn = checkInTimeOf(operation);
-  const checkOut = numberIn(operation.payload, ['check_out', 'checkOut', 'checkOutTs']);
+  const checkOut = checkOutTimeOf(operation);
   const found =
     entryOfVisit(db, operation) ??
     db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation) || isSameArrival(entry, operation));
@@ -332,6 +350,10 @@ function projectOf(db: Reader, { projectId, companyId }: AttendanceOperation): D
 
 function checkInTimeOf({ payload }: AttendanceOperation): number | null {
   return numberIn(payload, ['check_in', 'checkIn', 'checkInTs']);
+}
+
+function checkOutTimeOf({ payload }: AttendanceOperation): number | null {
+  return numberIn(payload, ['check_out', 'checkOut', 'checkOutTs']);
 }
 
 function detailsOf({ operationId, mobileSessionId, mobileSegmentId, payload }: AttendanceOperation) {

@@ -9,6 +9,7 @@ import {
 } from '@/utils/romaniaDay';
 import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
+import { isAwaitingDecision } from './receipts';
 
 declare module '../schema' {
   interface Tables {
@@ -79,7 +80,7 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   const inReview = [
     ...entries.filter(({ payrollStatus }) => payrollStatus === 'blocked_review').map(dayOf),
     ...db
-      .all('attendanceReceipts', (receipt) => isOwn(receipt) && isWaiting(receipt))
+      .all('attendanceReceipts', (receipt) => isOwn(receipt) && isAwaitingDecision(receipt))
       .map((receipt) => dayOfOperation(db, receipt)),
   ];
 
@@ -92,8 +93,6 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
     return finished.length > 0 || leave || status !== 'ready' ? [payrollDay(dayKey, status, finished, leave)] : [];
   });
 }
-
-const isWaiting = ({ status, reviewResolution }: Receipt) => status === 'needs_review' && !reviewResolution;
 
 function dayOfOperation(db: Reader, { operation, serverEntryId, acceptedAt }: Receipt): string {
   const entry = db.get('timeEntries', serverEntryId ?? operation.serverEntryId);
