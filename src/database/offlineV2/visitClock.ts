@@ -1,5 +1,9 @@
 import { finiteOrNull } from '@/utils/plainData';
-import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import {
+  asOtherClock,
+  CAPTURE_OFFSET_PAYLOAD_KEY,
+  serverTimeOffsetService,
+} from '@/utils/time/serverTimeOffsetService';
 
 /**
  * Both ends of a visit are in one time: that of its check-in, whose payload this takes. One that the server reported has
@@ -8,4 +12,12 @@ import { CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/tim
 export function clockOffsetOfVisit(checkInPayloadJson: string | null | undefined): number | null {
   if (!checkInPayloadJson) return serverTimeOffsetService.currentOffsetMs();
   return finiteOrNull(JSON.parse(checkInPayloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
+}
+
+/**
+ * When a recorded moment was by the phone's clock as it stands now, in which every visit is that has no check-in here. Takes
+ * how wrong the clock was that recorded it.
+ */
+export function byClockOfNow(recordedMoment: number, clockOffsetMs: number | null = null): number {
+  return asOtherClock(recordedMoment, clockOffsetMs, clockOffsetOfVisit(null));
 }

@@ -40,14 +40,6 @@ interface Visits<Found extends Visit> extends CheckIns {
   getEndedEntryAt(company: string, worker: string, at: number): Promise<Found | null>;
 }
 
-/**
- * When that moment of the core's was by the phone's clock as it stands now, in which every visit is that has no check-in
- * here. Takes how wrong the core's clock was.
- */
-export function byClockOfNow(coreMoment: number, deviceClockOffsetMs: number | null = null): number {
-  return asOtherClock(coreMoment, deviceClockOffsetMs, clockOffsetOfVisit(null));
-}
-
 interface ToldEnd {
   /** The arrival that the core ended. */
   checkInTs: number;

@@ -78,6 +78,12 @@ test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Par
     { checkOut: NINE + 8 * HOUR },
     { checkIn: NINE + HOUR, checkOut: NINE + 8 * HOUR, hoursWorked: 7, __local: true },
   ],
+  [
+    'so has one whose phone was two hours ahead',
+    { ...stillOpen, checkIn: NINE + HOUR, sourceCorrectionRevision: 1 },
+    { checkIn: NINE + 2 * HOUR, checkOut: NINE + 10 * HOUR, clockOffsetMs: -2 * HOUR },
+    { checkIn: NINE + HOUR, checkOut: NINE + 8 * HOUR, hoursWorked: 7, __local: true },
+  ],
   ['protected notes protect nothing else', { humanProtectedFields: ['notes'] }, {}, { __local: true }],
   ['a protected time does', { humanProtectedFields: ['notes', 'checkIn'] }, {}, { _localTransportState: 'pending' }],
 ])('%s', (_name, onServer, onPhone, expected) => {

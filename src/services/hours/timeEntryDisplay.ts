@@ -8,6 +8,7 @@ import {
 } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { byClockOfNow } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -100,12 +101,17 @@ export function markWhereLeft<Row extends VisitTimes & { projectId?: string | nu
 ): Row[] {
   const [latest] = newestFirst([...canonical]);
   if (!latest) return server;
-  const { projectId, checkIn: checkInTs } = latest;
-  const visit = { projectId, checkInTs, checkOutTs: latest.checkOut ?? latest.interruptedAt };
+  const { projectId, checkIn, clockOffsetMs } = latest;
+  const leftAt = latest.checkOut ?? latest.interruptedAt;
+  const visit = {
+    projectId,
+    checkInTs: byClockOfNow(checkIn, clockOffsetMs),
+    checkOutTs: leftAt && byClockOfNow(leftAt, clockOffsetMs),
+  };
   const hasLeft = ({ projectId, checkIn, checkOut, operationalState }: Row) =>
     !!checkIn &&
     isAttendanceOperationallyActive(checkOut, operationalState) &&
-    hasEndedSince(visit, { projectId, checkInTs: checkIn }, now);
+    hasEndedSince(visit, { projectId, checkInTs: byClockOfNow(checkIn, 0) }, now);
   return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 
@@ -192,10 +198,15 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   };
 }
 
-/** The office has corrected the arrival, and has yet to hear of the departure. */
-function countedFrom(arrival: number, { checkIn, hoursWorked, clockOffsetMs = 0 }: AttendanceHistoryRow) {
-  const laterMs = arrival - applyClockOffset(checkIn, clockOffsetMs).corrected;
-  return { checkIn: arrival, hoursWorked: hoursWorked && Math.max(0, hoursWorked - laterMs / HOUR_MS) };
+/** The office has corrected the arrival, and has yet to hear of the departure: both are told by its clock. */
+function countedFrom(arrival: number, { checkIn, checkOut, hoursWorked, clockOffsetMs }: AttendanceHistoryRow) {
+  const byOffice = (moment: number) => applyClockOffset(moment, clockOffsetMs).corrected;
+  const laterMs = arrival - byOffice(checkIn);
+  return {
+    checkIn: arrival,
+    checkOut: checkOut && byOffice(checkOut),
+    hoursWorked: hoursWorked && Math.max(0, hoursWorked - laterMs / HOUR_MS),
+  };
 }
 
 function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {

@@ -227,6 +227,18 @@ test('an arrival runs though a visit of before has its end still to come, since 
   expect(await store.mirrorServerCheckIn({ ...ON_SERVER, checkInTs: time.now })).toMatchObject({ created: true });
 });
 
+test('an arrival does not run once its worker has left, though the clock was set back by hours in between', async () => {
+  const { store, time } = await openTestStore();
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  const visit = await store.commitCheckIn(checkIn('in', { payload: { device_clock_offset_ms: 0 } }));
+  await store.commitCheckOut(checkOut(visit, 'out'));
+  offset.mockReturnValue(8 * HOUR);
+  time.now = NINE + HOUR;
+  const phoneCheckInTs = NINE + 5 * 60_000 - 8 * HOUR;
+  const taken = store.mirrorServerCheckIn({ ...ON_SERVER, checkInTs: NINE + 5 * 60_000, phoneCheckInTs });
+  await expect(taken).rejects.toThrow('offline_v2_mirror_visit_not_active');
+});
+
 test('a visit that the server never had is taken back with everything that waited for it', async () => {
   const { store, sessions, entries, outbox } = await openTestStore();
   const mirrored = await store.mirrorServerCheckIn(ON_SERVER);

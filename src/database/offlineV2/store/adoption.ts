@@ -1,9 +1,15 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import {
+  applyClockOffset,
+  MAX_TRUSTED_SKEW_MS,
+  MIN_CORRECTION_MS,
+  serverTimeOffsetService,
+} from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
+import { byClockOfNow } from '../visitClock';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -459,15 +465,23 @@ async function hasLeftSince(
   worker: [companyId: string, workerId: string, now: number],
   arrival: { projectId: string; checkInTs: number },
 ): Promise<boolean> {
-  const latest = await runQueuedRead(database, () =>
-    database.first<{ projectId: string; checkInTs: number; checkOutTs: number | null }>(
-      `SELECT project_id AS projectId, check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs
-        FROM time_entries_v2
-        WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 1`,
-      worker,
+  const [companyId, workerId, now] = worker;
+  const visits = await runQueuedRead(database, () =>
+    database.all<{ projectId: string; checkInTs: number; checkOutTs: number | null; clockOffsetMs: number | null }>(
+      `SELECT project_id AS projectId, check_in_ts AS checkInTs, ifnull(check_out_ts, interrupted_at) AS checkOutTs,
+          ${CLOCK_OFFSET} AS clockOffsetMs
+        FROM time_entries_v2 e
+        WHERE company_id = ? AND worker_id = ? AND check_in_ts <= ? ORDER BY check_in_ts DESC LIMIT 10`,
+      [companyId, workerId, now + MAX_TRUSTED_SKEW_MS],
     ),
   );
-  return latest !== null && hasEndedSince(latest, arrival, worker[2]);
+  const byClock = visits.map(({ projectId, checkInTs, checkOutTs, clockOffsetMs }) => ({
+    projectId,
+    checkInTs: byClockOfNow(checkInTs, clockOffsetMs),
+    checkOutTs: checkOutTs && byClockOfNow(checkOutTs, clockOffsetMs),
+  }));
+  const [latest] = byClock.filter(({ checkInTs }) => checkInTs <= now).sort((a, b) => b.checkInTs - a.checkInTs);
+  return latest !== undefined && hasEndedSince(latest, arrival, now);
 }
 
 async function findByServerId(

@@ -1,6 +1,6 @@
 import { commitCheckInTx } from './commits';
 import type { AttendanceHistoryQuery } from './history';
-import { checkIn, HOUR, NINE, OWNER, openTestStore } from './testing';
+import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
 
 const JULY: AttendanceHistoryQuery = { ...OWNER, fromDateKey: '2024-07-01', throughDateKey: '2024-07-31' };
 
@@ -36,6 +36,13 @@ test('pages show every entry once, newest first', async () => {
   );
   expect((await store.listAttendanceHistory({ ...JULY, pageSize: 12 })).nextCursor).toBeNull();
   expect((await store.listAttendanceHistory({ ...JULY, workerId: 'another' })).rows).toEqual([]);
+});
+
+test('a visit that has ended tells by which clock it is', async () => {
+  const { store } = await openTestStore();
+  const visit = await store.commitCheckIn(checkIn('in', { payload: { device_clock_offset_ms: -HOUR } }));
+  await store.commitCheckOut(checkOut(visit, 'out'));
+  expect((await store.listAttendanceHistory(JULY)).rows).toMatchObject([{ clockOffsetMs: -HOUR }]);
 });
 
 test('a cursor continues only its own query', async () => {

@@ -41,7 +41,7 @@ export interface AttendanceHistoryRow {
   interruptionReason: string | null;
   interruptionOperationId: string | null;
   localRevision: number;
-  /** Of an open visit: how far the office's time was ahead of the phone's when it began; absent where nobody knows. */
+  /** How far the office's time was ahead of the visit's; absent where nobody knows. */
   clockOffsetMs?: number;
   checkInOperationId: string;
   syncState: TimeEntryRowV2['syncState'];
@@ -221,7 +221,7 @@ async function readEntries(
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
         needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
-        CASE WHEN check_out_ts IS NULL THEN ${CLOCK_OFFSET} END AS clockOffset
+        ${CLOCK_OFFSET} AS clockOffset
       FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );

@@ -6,7 +6,7 @@ import type {
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
-import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
+import { byClockOfNow, clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -21,7 +21,6 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import {
   arrivalByOffice,
-  byClockOfNow,
   endByVisitClock,
   findEndedWhole,
   findWhole,
