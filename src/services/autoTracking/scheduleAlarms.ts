@@ -2,7 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { officeTime, whenPhoneShows } from '@/utils/time';
 import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
 import { SHIFT_NOTICE_PREFIX } from './scheduleTimerService/notices';
 
@@ -52,12 +52,16 @@ const reconcile = runOnceMoreWhenAsked(async () => {
   if (!service) return;
   const isOn = (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
   const plan = isOn
-    ? planScheduleAlarms(latest.schedule, new Date(phoneTime.now()), undefined, latest.startsAlone)
+    ? planScheduleAlarms(latest.schedule, new Date(officeTime.now()), undefined, latest.startsAlone)
     : [];
   await applyNoticePlan(
     service,
     ({ identifier }) => identifier.startsWith(ID_PREFIX),
-    plan.map(({ id, fireAt, title, body }) => ({ identifier: id, at: fireAt, content: { title, body, sound: false } })),
+    plan.map(({ id, fireAt, title, body }) => ({
+      identifier: id,
+      at: whenPhoneShows(fireAt),
+      content: { title, body, sound: false },
+    })),
   );
 });
 

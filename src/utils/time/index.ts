@@ -33,6 +33,15 @@ export function asClockStandsNow(phoneMoment: number, offsetThenMs: number | und
   return Math.abs(wasSetByMs) < MIN_CORRECTION_MS ? phoneMoment : phoneMoment + wasSetByMs;
 }
 
+/**
+ * When the phone's clock will show that moment of the office's: its alarms go by that clock. To the minute, so that an alarm
+ * stays the same one each time the difference is measured.
+ */
+export function whenPhoneShows(officeMoment: number): number {
+  const behindMs = serverTimeOffsetService.likelyOffsetMs() ?? 0;
+  return officeMoment - Math.round(behindMs / MIN_CORRECTION_MS) * MIN_CORRECTION_MS;
+}
+
 /** The worker can set it wrong by years, at any moment. */
 export const phoneTime: Pick<Clock, 'monotonic'> & { now(): PhoneTime } = clock;
 

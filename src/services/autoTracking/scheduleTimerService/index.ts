@@ -167,7 +167,7 @@ export class ScheduleTimerService {
   scheduleBackgroundNotifications(): Promise<void> {
     return this.noticesInTurn(async () => {
       const schedule = this.configuration?.schedule;
-      if (schedule) await keepNotices(() => planNotices(schedule, phoneTime.now()));
+      if (schedule) await keepNotices(() => planNotices(schedule, officeTime.now()));
     }).catch(() => undefined);
   }
 

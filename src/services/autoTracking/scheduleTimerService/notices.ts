@@ -5,6 +5,7 @@ import { attempt } from '@/utils/attempt';
 import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
+import { whenPhoneShows } from '@/utils/time';
 import {
   type AutomationSchedule,
   endOf,
@@ -79,7 +80,7 @@ function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number)
     ] as const;
     return instants
       .filter(([, at]) => at > now && at < refreshAfter)
-      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at }));
+      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at: whenPhoneShows(at) }));
   });
 }
 

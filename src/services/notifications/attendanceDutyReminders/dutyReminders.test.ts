@@ -6,6 +6,7 @@ import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } fr
 import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { planDutyRemindersInBackground, startAttendanceDutyReminders } from '.';
 
 let mockModeService: ModeServiceInMemory;
@@ -85,6 +86,7 @@ afterEach(async () => {
   await pass(10);
   stop();
   expect(planned()).toEqual([]);
+  jest.restoreAllMocks();
   jest.useRealTimers();
 });
 
@@ -118,6 +120,19 @@ test.each([
     ['attendance-duty:shift:cutoff', to],
   ]);
   expect(tray().shown[0]!.content).toMatchObject({ title: 'Programul publicat se încheie' });
+});
+
+test('on a phone whose clock is hours ahead the end is told when it comes, also once the clock is set right', async () => {
+  const [from, to] = [romaniaWallTimeToInstant('2026-06-15', 8), romaniaWallTimeToInstant('2026-06-15', 16)];
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-300 * MINUTE);
+  await open(from + 300 * MINUTE, { from, to });
+  const ends = (aheadMs: number) => [to - 5 * MINUTE + aheadMs, to + aheadMs];
+  expect(planned().map(([, at]) => at)).toEqual(ends(300 * MINUTE));
+  offset.mockReturnValue(0);
+  jest.setSystemTime(from + MINUTE);
+  await mockModeService.setConfig({});
+  await pass(5_000);
+  expect(planned().map(([, at]) => at)).toEqual(ends(0));
 });
 
 test.each([

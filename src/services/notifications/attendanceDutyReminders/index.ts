@@ -63,8 +63,7 @@ const LATE_MS = 60_000;
 async function findChange(service: NotificationService, found: PlannedNotice[] | typeof WITHOUT_HOURS) {
   const soon = getAttendancePrivacyNow() + LATE_MS;
   const end = (await service.scheduled()).find(
-    (one) =>
-      isReminder(one) && one.content.data?.phase === 'cutoff' && one.trigger.type === 'date' && one.trigger.at > soon,
+    (one) => isReminder(one) && one.content.data?.phase === 'cutoff' && Number(one.content.data.dueAt) > soon,
   );
   if (found === WITHOUT_HOURS) return end && HOURS_WITHDRAWN;
   const isByHand = found.some(({ content }) => content.data?.isWatched === false);

@@ -7,6 +7,7 @@ import type {
 import type { NotificationRequest } from '#platform/notifications';
 import { findPublishedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
+import { whenPhoneShows } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
@@ -85,9 +86,9 @@ export function planDutyReminders(duty: Duty, state: DutyContinuationState | nul
   const known = isWatched !== null && { isWatched };
   const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
-    at,
+    at: whenPhoneShows(at),
     channelId: NOTIFICATION_CHANNELS.tracking,
-    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase, ...known } },
+    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase, dueAt: at, ...known } },
   });
 
   if (rule && isContinuing(duty, rule, state)) {
