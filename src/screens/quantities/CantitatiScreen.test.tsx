@@ -178,6 +178,27 @@ test('on a screen that stays open over midnight the new day is chosen, and what 
   expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
 });
 
+test('a chosen line keeps its site when the list of sites comes anew in another order', async () => {
+  for (const { open } of gates.values()) open();
+  let rows = SITES;
+  const updates = new Set<() => void>();
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({
+    onUpdate(update) {
+      updates.add(update);
+      return () => updates.delete(update);
+    },
+    localQueryResult: () => ({ status: 'ok', projects: { rows } }) as never,
+  });
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await press('01 Zid la Bloc');
+  rows = SITES.toReversed();
+  await act(async () => updates.forEach((update) => void update()));
+  expect(screen.getAllByRole('radio', { name: /^Șantierul/ })[0]).toHaveProp('accessibilityLabel', 'Șantierul Școală');
+  expect(screen.getByRole('radio', { name: 'Șantierul Bloc' })).toBeChecked();
+  screen.getByLabelText('Cantitatea în mc');
+});
+
 test('a waiting quantity is seen after a restart without a network, when nobody tells the sites', async () => {
   const owner = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId };
   const input = pouredConcrete({ projectId: 'Hală', projectName: 'Hală', lineLabel: '07 · Șapă' });

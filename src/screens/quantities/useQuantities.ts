@@ -196,7 +196,10 @@ export function useQuantities(showForm: () => void) {
     isSaving: saving.isBusy,
     save: () => void saving.run(store),
     chooseLine(line: DevizLine) {
-      if (siteId) setForm((last) => withLine(last, line, siteId));
+      if (!siteId) return;
+      // Also the site that was only offered first: the list may come anew in another order.
+      chooseSite(siteId);
+      setForm((last) => withLine(last, line, siteId));
       setNotice(null);
       showForm();
       feedback('tap');
@@ -215,6 +218,7 @@ export function useQuantities(showForm: () => void) {
         return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });
       }
       const corrected = formOfRefused(row, choosable.lines);
+      chooseSite(row.projectId);
       setForm(corrected);
       setQuery('');
       const text = corrected.line
