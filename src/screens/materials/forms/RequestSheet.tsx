@@ -81,7 +81,7 @@ function RequestFields({
   onLeave,
 }: FieldsProps & { catalog: RequestSheetProps['catalog']; onLeave(): void }) {
   const { copy } = useMobileCopy();
-  const { update } = form.draft.editor;
+  const { edit } = form;
   const { materialName, materialId, unit } = value;
   return (
     <>
@@ -97,7 +97,7 @@ function RequestFields({
           keyboardType="decimal-pad"
           maxLength={16}
           value={value.quantity}
-          onChangeText={(quantity) => update({ quantity })}
+          onChangeText={(quantity) => edit({ quantity })}
         />
       </View>
       <Choices
@@ -115,7 +115,7 @@ function RequestFields({
           <Choices
             label={copy('Prioritate')}
             chosen={value.urgency}
-            onChoose={(urgency) => update({ urgency })}
+            onChoose={(urgency) => edit({ urgency })}
             options={URGENCIES.map((urgency) => ({ value: urgency, text: copy(URGENCY_WORDS[urgency]) }))}
           />
           <TextField
@@ -123,7 +123,7 @@ function RequestFields({
             accessibilityLabel={copy('Detalii (opțional)')}
             maxLength={LONGEST_NOTES}
             value={value.notes}
-            onChangeText={(notes) => update({ notes })}
+            onChangeText={(notes) => edit({ notes })}
           />
         </View>
       </AccordionItem>

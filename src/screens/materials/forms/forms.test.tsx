@@ -106,6 +106,26 @@ test('a request keeps the site whose task was chosen, and a half-written one its
   expect(result.current.draft.value?.taskId).toBeNull();
 });
 
+test('whatever is written first in a request is for the site that the worker saw', async () => {
+  const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
+    initialProps: { preset: null } as Opening,
+  });
+  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  const writings = [
+    () => result.current.pick({ materialId: null, name: 'Sfoară', unit: 'buc' }),
+    () => result.current.chooseUnit('sac'),
+    () => result.current.edit({ quantity: '3' }),
+  ];
+  for (const write of writings) {
+    act(() => result.current.draft.editor.update(emptyMaterialRequestDraft()));
+    rerender({ preset: null });
+    act(write);
+    rerender({ preset: null, offered: sites('casa', 'bloc') });
+    expect(result.current.siteId).toBe('bloc');
+  }
+  act(() => result.current.draft.editor.update(emptyMaterialRequestDraft()));
+});
+
 test('a request that was sent goes to the outbox also when its screen is left at once', async () => {
   const { result, unmount } = renderHook(() => useRequestForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).not.toBeNull());

@@ -89,6 +89,10 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setSaved(true);
   }
 
+  /** Pins the site that the worker saw: the list may come anew under his hands, in another order. */
+  const edit = (changes: Partial<Omit<Draft, 'submission'>> | Pick<MaterialDraft, 'taskId'>) =>
+    editor.update({ projectId: value?.projectId ?? siteId, ...changes });
+
   const canSend = !!value && !sending.isBusy && isReady(value, siteId);
   const sendLatest = useLatest(() => sending.run(send));
   // What was being sent when the process ended goes on by itself: the worker may not look into the form again.
@@ -113,10 +117,10 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
       wantedTask.current = null;
       if (projectId !== value?.projectId) editor.update({ projectId, taskId: null });
     },
-    /** Pins the site that the worker saw, so that a task never goes out with another one's site. */
+    edit,
     chooseTask(taskId: string | null): void {
       wantedTask.current = null;
-      editor.update({ taskId, projectId: value?.projectId ?? siteId });
+      edit({ taskId });
     },
     send: () => sending.run(sendAndTell),
   };

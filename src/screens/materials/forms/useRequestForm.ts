@@ -29,11 +29,11 @@ export function useRequestForm(props: MaterialFormProps) {
     showsDetails,
     toggleDetails: () => setToggled(!showsDetails),
     pick({ name, materialId, unit }: MaterialPick): void {
-      editor.update({ materialName: name, materialId, ...(materialId && unit && { unit }) });
+      form.edit({ materialName: name, materialId, ...(materialId && unit && { unit }) });
     },
     /** The catalogue knows its material by one unit: with another it is a name that the worker wrote. */
     chooseUnit(unit: string): void {
-      if (unit !== value?.unit) editor.update({ unit, materialId: null });
+      if (unit !== value?.unit) form.edit({ unit, materialId: null });
     },
   };
 }

@@ -13,13 +13,11 @@ export function useUsageForm(props: MaterialFormProps) {
   const { companyId, workerId } = useSessionOwner();
   const draft = useMaterialUseDraft(companyId, workerId);
   const form = useMaterialForm({ ...props, draft, isReady });
-  // Every edit pins the site that the worker saw: the stock of another must not change.
-  const projectId = draft.value?.projectId ?? form.siteId;
   return {
     ...form,
     draft,
     pick: ({ name, materialId, unit }: MaterialPick) =>
-      draft.editor.update({ materialName: name, materialId, unit: unit || 'buc', projectId }),
-    typeQuantity: (quantity: string) => draft.editor.update({ quantity, projectId }),
+      form.edit({ materialName: name, materialId, unit: unit || 'buc' }),
+    typeQuantity: (quantity: string) => form.edit({ quantity }),
   };
 }
