@@ -31,6 +31,10 @@ let alerts: AlertRequest[];
 /** What the worker does while an alert stands, and which button he presses. */
 let answer: () => number;
 
+const leaveAfter = (hours: number) => {
+  const left = new Date(SESSION.checkInTime + hours * 3_600_000).toISOString();
+  checkOut.mockResolvedValue({ success: true, entry: { checkOut: left } as CheckOutResult['entry'] });
+};
 const titles = () => alerts.map(({ title }) => title);
 const answered = () => new Promise(setImmediate);
 
@@ -43,7 +47,7 @@ beforeEach(() => {
   jest.spyOn(pontajModeService, 'getConfig').mockImplementation(() => config as PontajConfigView);
   jest.spyOn(alertService, 'show').mockImplementation(async (alert) => alerts.push(alert) && answer());
   checkIn.mockResolvedValue({ success: true, operationId: 'op_1' });
-  checkOut.mockResolvedValue({ success: true, hoursWorked: 8.5 });
+  leaveAfter(8.5);
   facts = {
     owner: BOGDAN,
     tracking: { activeSession: null, hasHydratedSession: true, checkIn, checkOut, forceReset },
@@ -251,8 +255,12 @@ describe('the stop', () => {
     expect(actions.store.getState().receipt?.line).toMatch(/^\d\d:\d\d–\d\d:\d\d · 8h 30m la Casa$/);
   });
 
-  test('counts no hour by which the clock was set in mid-shift', async () => {
-    facts.runningSince = SESSION.checkInTime + 3_600_000;
+  test.each([
+    [1, 8.5],
+    [-10, -2.5],
+  ])('counts no hour by which the clock was set in mid-shift: %s', async (setByHours, leftAfter) => {
+    facts.runningSince = SESSION.checkInTime + setByHours * 3_600_000;
+    leaveAfter(leftAfter);
     await actions.handleCheckOut({ skipConfirmation: true });
     const came = formatWorkerTime(facts.runningSince);
     expect(actions.store.getState().receipt?.line).toMatch(new RegExp(`^${came}–.* · 7h 30m la Casa$`));

@@ -14,6 +14,7 @@ import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
+import { hoursBetween } from '@/services/timeTracking/nativeAttendanceResults';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
@@ -64,7 +65,6 @@ export interface ActionState {
   receipt: ShiftReceipt | null;
 }
 
-const HOUR_MS = 3_600_000;
 const LAST_FIX_LIFE_MS = 300_000;
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
 const LOOKS_AFTER_RETURN = 20;
@@ -284,26 +284,22 @@ export class PontajActions {
   /** The question may have stood for long: only the shift that it was asked for is closed. */
   private async commitCheckOut(meant: string | null): Promise<void> {
     const { tracking, runningSince } = this.readFacts();
-    const { activeSession: session, checkOut } = tracking;
+    const { activeSession: session } = tracking;
     if (!session || buildPontajActiveSessionKey(session) !== meant || !this.isOwnerSignedIn()) {
       return tellFailure(
         'Pontaj schimbat',
         'Sesiunea de pontaj nu mai este aceeași. Reîmprospătează ecranul și verifică starea curentă.',
       );
     }
-    const result = await checkOut();
+    const result = await tracking.checkOut();
     if (explainPendingManualResult(result)) return;
     if (!result.success) return tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
     haptics.notification('success');
     const { projectName, checkInTime } = session;
     const checkIn = runningSince ?? checkInTime;
-    const shift = {
-      projectName,
-      checkIn,
-      checkOut: result.entry?.checkOut ?? phoneTime.now(),
-      // Nobody has worked the hours by which the clock was set.
-      hoursWorked: (result.hoursWorked ?? 0) - (checkIn - checkInTime) / HOUR_MS,
-    };
+    const left = result.entry?.checkOut;
+    const checkOut = left ? Date.parse(left) : phoneTime.now();
+    const shift = { projectName, checkIn, checkOut, hoursWorked: hoursBetween(checkIn, checkOut) };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }
 

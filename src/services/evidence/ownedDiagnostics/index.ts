@@ -1,6 +1,7 @@
 import type { NativeCaptureScope } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { MAX_RETRIES } from '@/services/offlineSync/outboxDrain/failureRoutes';
 import { copyPlainRecord, isRecord, type PlainRecord } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
 import { assertDiagnosticsAuthCurrent, type OwnerScope } from '../ownerScope';
@@ -23,8 +24,6 @@ export interface OwnedOutboxHealth {
   /** The phone has tried as often, and tries no more. */
   hasGivenUp: boolean;
 }
-
-const MOST_TRIES = 10;
 
 function isCapturedFor(owner: OwnerScope, captured: unknown): captured is NativeCaptureScope {
   return (
@@ -83,6 +82,6 @@ export async function readOwnedOutboxHealth(scope: OwnerScope): Promise<OwnedOut
   ]).catch(() => []);
   assertDiagnosticsAuthCurrent(scope);
   const { activeCount, highRetryCount } = health ?? {};
-  const hasGivenUp = givenUp.some(({ retryCount }) => retryCount >= MOST_TRIES);
+  const hasGivenUp = givenUp.some(({ retryCount }) => retryCount >= MAX_RETRIES);
   return isWhole(activeCount) && isWhole(highRetryCount) ? { activeCount, highRetryCount, hasGivenUp } : null;
 }

@@ -1,5 +1,6 @@
 import '@simulator/testing/coreOnBoard';
 import { HOUR, SITE_A, SITE_B, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -195,8 +196,13 @@ describe('without a native core and a ledger', () => {
   });
 
   test('a visit that its worker forgot is left to the office before the next one begins', async () => {
+    process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'true';
+    jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
     const order: string[] = [];
-    serverAnswers(async () => order.push('in'));
+    checkIn().mockImplementation(async () => {
+      order.push('in');
+      return { success: true, fallbackStep: 'B' };
+    });
     const checkOut = jest.spyOn(timeTrackingService, 'checkOut').mockImplementation(async () => {
       order.push('out');
       timeTrackingService.activeSession = null;
@@ -211,6 +217,11 @@ describe('without a native core and a ledger', () => {
     checkOut.mockResolvedValue({ success: false, error: 'full' });
     await expect(ask()).rejects.toThrow('full');
     expect(order).toHaveLength(2);
+    // Without the ledger a check-out would record 30 hours.
+    checkOut.mockClear();
+    process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+    expect(await ask()).toEqual(refused('already_checked_in_local'));
+    expect(checkOut).not.toHaveBeenCalled();
   });
 
   test('a visit that the server has open already is shown, and not doubled', async () => {

@@ -1,9 +1,14 @@
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { phoneTime } from '@/utils/time';
 
-/** Leaves the end of a visit that its worker forgot to the office. Answers whether there was one; rejects if it goes on. */
+/**
+ * Leaves the end of a visit that its worker forgot to the office. Answers whether there was one; rejects if it goes on.
+ * Without the ledger the next start lets go of it: a check-out would record all the hours since.
+ */
 export async function leaveForgottenVisit(): Promise<boolean> {
+  if (!isOfflineV2Enabled()) return false;
   const held = timeTrackingService.getActiveSession();
   if (!held || !(await isForgotten(held.checkInTime, phoneTime.now()))) return false;
   const { error } = await timeTrackingService.checkOut(undefined, { automatic: true });
