@@ -120,6 +120,30 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],
   ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
   ['silence, however often', TIRED, new MutationTimeoutError(), 'retry receipt_ingest_missing'],
+  [
+    'a delay after ten silences',
+    { ...TIRED, lastErrorCode: 'mutation_timeout' },
+    later('busy'),
+    'retry sync_item_failed anew',
+  ],
+  [
+    'a delay after silent batches',
+    { ...TIRED, lastErrorCode: 'receipt_batch_no_results' },
+    later('busy'),
+    'retry sync_item_failed anew',
+  ],
+  [
+    'a limit after half a day of silence',
+    { ...TIRED, retryCount: 40, lastErrorCode: 'receipt_ingest_missing' },
+    coded('checkin_rate_limited'),
+    'retry rate_limited anew',
+  ],
+  [
+    'a delay, too often',
+    { ...TIRED, lastErrorCode: 'sync_item_failed' },
+    later('busy'),
+    'dead max_retries_exceeded + notice',
+  ],
   ['a full phone, however often', TIRED, new Error('SQLITE_FULL: database or disk is full'), 'retry sync_item_failed'],
   [
     'a ledger that is not there yet, however often',
@@ -135,9 +159,10 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ],
 ])('%s', (_, row, error, ends) => {
   const route = routeFailure(row, error, false);
+  const anew = 'countsAnew' in route && row.retryCount > 0 ? ' anew' : '';
   const shown = {
     blocked_auth: () => 'blocked',
-    retry: () => 'errorCode' in route && `retry ${route.errorCode}`,
+    retry: () => 'errorCode' in route && `retry ${route.errorCode}${anew}`,
     dead_letter: () => 'reasonCode' in route && `dead ${route.reasonCode}${route.needsNotice ? ' + notice' : ''}`,
   };
   expect(shown[route.move]()).toBe(ends);

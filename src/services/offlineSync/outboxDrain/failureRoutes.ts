@@ -9,6 +9,8 @@ import { extractSyncErrorMessage } from '../syncErrors';
 /** From this many retries on, a further failure is a matter for people. */
 export const MAX_RETRIES = 10;
 const RECEIPT_INGEST_MISSING = 'receipt_ingest_missing';
+/** Noted when nobody answered, for the row alone and for its batch. */
+const SILENCES = ['mutation_timeout', 'receipt_batch_no_results'];
 const RETRY_BASE_DELAY_MS = 2000;
 const RETRY_JITTER_MS = 1000;
 const RETRY_MAX_DELAY_MS = 30 * 60_000;
@@ -131,13 +133,18 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
     const isTired = row.retryCount >= MAX_RETRIES;
     // Silence tells nothing of the row: a server that is away for half a day is no case for people.
     if (error instanceof MutationTimeoutError && (isTired || waitsForReceiptIngest(row))) {
-      const errorCode = waitsForReceiptIngest(row) ? row.lastErrorCode! : RECEIPT_INGEST_MISSING;
-      return { ...retryLater(failure, errorCode), isOrdinary: true };
+      const reason = waitsForReceiptIngest(row) ? row.lastErrorCode! : RECEIPT_INGEST_MISSING;
+      return { ...retryLater(failure, reason), isOrdinary: true };
+    }
+    const errorCode = inferSyncTelemetryErrorCode(error);
+    // Tries that went by in silence do not count against the row once the server answers: "busy" is its first word.
+    if (isTired && (waitsForReceiptIngest(row) || SILENCES.includes(row.lastErrorCode ?? ''))) {
+      return { ...retryLater({ ...failure, row: { ...row, retryCount: 0 } }, errorCode), isOrdinary: true };
     }
     // When the phone itself could not write, tries do not count: that is no fault of the row either.
     const mayTryAgain = !isTired || LEDGER_FAILURES.some((known) => message.includes(known));
     return mayTryAgain
-      ? { ...retryLater(failure, inferSyncTelemetryErrorCode(error)), isOrdinary: true }
+      ? { ...retryLater(failure, errorCode), isOrdinary: true }
       : giveUp(failure, 'DLQ max-retries', 'max_retries_exceeded', true);
   },
 };
