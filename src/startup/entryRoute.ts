@@ -31,6 +31,13 @@ export interface EntryHandoffDetails {
   hasTrackingConsent: boolean | 'unknown';
 }
 
+/** Whether the worker has yet to say how his attendance is recorded. */
+export const mustChooseAttendance = ({
+  hasTrackingConsent,
+  workerNoticeState,
+}: Pick<EntryRouteInput, 'hasTrackingConsent' | 'workerNoticeState'>) =>
+  hasTrackingConsent !== true || workerNoticeState === 'needs_acknowledgment';
+
 /** The screen that comes first; null while that cannot be known yet. */
 export function resolveEntryTargetRoute({
   isAuthenticated,
@@ -45,7 +52,7 @@ export function resolveEntryTargetRoute({
 }: EntryRouteInput): EntryTargetRoute | null {
   if (!isAuthenticated) return '/(auth)/login';
   if (!permissionsChecked || !consentChecked) return null;
-  if (hasTrackingConsent !== true || workerNoticeState === 'needs_acknowledgment') return '/tracking-consent';
+  if (mustChooseAttendance({ hasTrackingConsent, workerNoticeState })) return '/tracking-consent';
   // Attendance by hand needs no permission.
   if (trackingConsentAccepted === false) return '/(tabs)';
   if (needsPermissions && (platform !== 'ios' || iosAutoSensingReady !== false)) return '/permissions-setup';

@@ -8,6 +8,7 @@ import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { timers } from '@/utils/time';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
+import { TapShield } from '../TapShield';
 import { CopyText, FontScaleText } from '../text';
 import { disc, shapes } from './shapes';
 import { LEAVING_MS, usePopupMotion } from './usePopupMotion';
@@ -94,6 +95,7 @@ export function AchievementPopup({ visible, achievement, onDismiss, autoDismissD
           <CopyText style={type.small}>Apasă pentru a continua</CopyText>
         </Animated.View>
       </Pressable>
+      <TapShield />
     </Modal>
   );
 }

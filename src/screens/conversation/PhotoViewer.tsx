@@ -2,6 +2,7 @@ import { Image, Modal, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { layout } from '@/components/pageStyles';
+import { TapShield } from '@/components/TapShield';
 import { useFileAddress } from '@/hooks/useFileAddress';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
@@ -34,6 +35,7 @@ export function PhotoViewer({ uri, onClose }: { uri: string; onClose(): void }) 
           style={styles.close}
         />
       </View>
+      <TapShield />
     </Modal>
   );
 }

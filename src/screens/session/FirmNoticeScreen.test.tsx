@@ -28,13 +28,15 @@ test('without a network a new notice keeps nobody from ending his shift', async 
     hasTrackingConsent: false,
     workerNotice: normalizeWorkerNoticeStatus({ state: 'needs_acknowledgment', noticeId: 'n1' }),
   });
+  const onAnswer = jest.fn();
   render(
     <SafeAreaProvider initialMetrics={metrics}>
-      <FirmNoticeScreen onAnswer={() => undefined} />
+      <FirmNoticeScreen onAnswer={onAnswer} />
     </SafeAreaProvider>,
   );
   fireEvent.press(await screen.findByText('Prefer pontaj manual'));
   await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/'));
+  expect(onAnswer).toHaveBeenCalledTimes(1);
   const { workerNotice, ...session } = useAuthStore.getState();
   const checked = { permissionsChecked: true, consentChecked: true, needsPermissions: true };
   const workerNoticeState = workerNotice?.state ?? null;

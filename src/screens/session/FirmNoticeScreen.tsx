@@ -35,7 +35,7 @@ function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
     const { firmName, notice } = answer;
     return <NoticeAcknowledgment firmName={firmName} notice={notice} onAnswer={onAnswer} onNoticeChanged={load} />;
   }
-  if (answer) return <NoticeNotPublished />;
+  if (answer) return <NoticeNotPublished onAnswer={onAnswer} />;
   return (
     <View style={layout.page} testID="firm-notice-screen">
       <ScrollView
@@ -50,7 +50,12 @@ function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
               {copy(errorText)}
             </FontScaleText>
             <Button label={copy('Încearcă din nou')} onPress={load} style={styles.action} />
-            <ContinueWithoutNotice label={copy('Prefer pontaj manual')} variant="secondary" style={styles.action} />
+            <ContinueWithoutNotice
+              onAnswer={onAnswer}
+              label={copy('Prefer pontaj manual')}
+              variant="secondary"
+              style={styles.action}
+            />
           </>
         ) : (
           <ActivityIndicator color={GN_ACCENTS.lime} size="large" />

@@ -248,7 +248,9 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
               ? missing && copy(HINTS[missing].below)
               : copy('Butonul se activează după ce citești până la capăt.')}
           </FontScaleText>
-          {hasFailed && !isBusy && <ContinueWithoutNotice label={copy('Prefer pontaj manual')} variant="secondary" />}
+          {hasFailed && !isBusy && (
+            <ContinueWithoutNotice onAnswer={onAnswer} label={copy('Prefer pontaj manual')} variant="secondary" />
+          )}
         </View>
       </ScrollView>
     </KeyboardAvoidingView>

@@ -11,8 +11,12 @@ import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
 
+interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'variant' | 'style'> {
+  onAnswer: () => void;
+}
+
 /** Leads on to attendance by hand. Also whoever cannot answer the notice now has to end his shift. */
-export function ContinueWithoutNotice({ label, ...look }: Pick<ButtonProps, 'label' | 'variant' | 'style'>) {
+export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWithoutNoticeProps) {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
@@ -20,6 +24,7 @@ export function ContinueWithoutNotice({ label, ...look }: Pick<ButtonProps, 'lab
   const goOn = async () => {
     if (!isCurrent() || isRunning.current) return;
     isRunning.current = true;
+    onAnswer();
     setBusy(true);
     try {
       await useAuthStore.getState().continueWithoutPublishedNotice();
@@ -35,7 +40,7 @@ export function ContinueWithoutNotice({ label, ...look }: Pick<ButtonProps, 'lab
 }
 
 /** Until there is something to agree to, the worker goes on without automatic attendance. */
-export function NoticeNotPublished() {
+export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps, 'onAnswer'>) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   return (
@@ -52,7 +57,7 @@ export function NoticeNotPublished() {
             'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',
           )}
         </FontScaleText>
-        <ContinueWithoutNotice label={copy('Continuă')} style={styles.action} />
+        <ContinueWithoutNotice onAnswer={onAnswer} label={copy('Continuă')} style={styles.action} />
       </ScrollView>
     </View>
   );

@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { useCallback, useEffect, useRef } from 'react';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 
 /**
@@ -11,7 +12,7 @@ export function useLateConsent(): () => void {
   const isCurrent = useWorkerPrivateSessionCurrent();
   const isGiven = useAuthStore(
     ({ hasTrackingConsent, workerNotice }) =>
-      hasTrackingConsent === true && workerNotice?.state !== 'needs_acknowledgment',
+      !mustChooseAttendance({ hasTrackingConsent, workerNoticeState: workerNotice?.state ?? null }),
   );
   const mayComeLate = useRef(!isGiven);
   useEffect(() => {
