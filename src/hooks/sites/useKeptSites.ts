@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
-import { type AssignedProject, isOpenForWork } from '@/services/fieldWork/assignedProjects';
+import { isOpenForWork, type SiteRow } from '@/services/fieldWork/assignedProjects';
+import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
 import { useOfflineProjects } from '../useOfflineData/useOfflineProjects';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
@@ -9,16 +10,16 @@ import { useSessionOwner } from '../useSessionOwner';
  * Without a network, the sites that the server last assigned to the worker; with one it is asked. Android ends the
  * application all day long, and what he reports after a start in a cellar needs a site all the same.
  */
-export function useKeptSites(): AssignedProject[] {
+export function useKeptSites(): SiteRow[] {
   const owner = useSessionOwner();
   const isOnline = usePhoneIsOnline();
   const { localProjects, manualAttendanceScope: scope } = useOfflineProjects();
   return useMemo(() => {
     if (isOnline || scope?.kind !== 'assigned') return [];
     const open = localProjects.filter(isOpenForWork);
-    return getPontajManualRescueProjects(open, owner, scope).map(({ projectId, projectName }) => ({
-      id: projectId,
-      name: projectName,
-    }));
+    return getPontajManualRescueProjects(open, owner, scope).map(({ projectId, projectName }) => {
+      const { address, status } = open.find((project) => projectIdOf(project) === projectId) ?? {};
+      return { _id: projectId, name: projectName, address, status };
+    });
   }, [isOnline, localProjects, owner, scope]);
 }

@@ -60,7 +60,7 @@ function useLocations(sessionToken: string | null, companyId: string | null, wor
     isAsked ? { sessionToken } : null,
   );
   const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
-  const kept = useKeptSites().map(({ id, name }) => ({ _id: id, name }));
+  const kept = useKeptSites();
   const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : isLoading ? kept : listed;
   const { session, projects: section } = bootstrap ?? {};
   const isListWhole =

@@ -1,4 +1,4 @@
-import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { named, type SiteRow } from '@/services/fieldWork/assignedProjects';
 import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   CORRECTION_NOTE_MIN,
@@ -33,13 +33,10 @@ export const ofAnotherSite = (form: QuantityForm, offeredDays: readonly string[]
 });
 
 /** Those under way first. */
-export function sitesOf(projects: readonly BootstrapProject[]): Site[] {
-  const named = projects.filter(({ _id, name }) => _id && name);
-  const isUnderWay = ({ status }: BootstrapProject) => status === 'in_executie';
-  return [...named.filter(isUnderWay), ...named.filter((project) => !isUnderWay(project))].map(({ _id, name }) => ({
-    id: String(_id),
-    name: String(name),
-  }));
+export function sitesOf(projects: readonly SiteRow[]): Site[] {
+  const listed = projects.filter(({ _id, name }) => _id && name);
+  const isUnderWay = ({ status }: SiteRow) => status === 'in_executie';
+  return named([...listed.filter(isUnderWay), ...listed.filter((project) => !isUnderWay(project))]);
 }
 
 /** The estimate as the chief may choose from it, with what waits of it on the phone. */

@@ -244,7 +244,7 @@ function useSites() {
   const [sites, setSites] = useState(listed);
   // A renewed session is asked for its sites anew, and what is typed must not lose its site meanwhile.
   if (!isLoading && sites !== listed) setSites(listed);
-  return { sites: isLoading && sites.length === 0 ? kept : sites, isLoading };
+  return { sites: isLoading && sites.length === 0 ? sitesOf(kept) : sites, isLoading };
 }
 
 /** What the phone and the server know of one site. What is answered for an earlier one is dropped. */

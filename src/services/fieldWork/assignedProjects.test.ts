@@ -60,10 +60,13 @@ test('only open sites of the company are offered, the shift’s first, and names
 });
 
 test('without a network the sites that the phone keeps stand in for the answer, but for no refusal', () => {
-  const kept = ['a', 'b'].map((id) => ({ id, name: id }));
+  const kept = [site('a', { name: 'Bloc', address: 'Str. Morii' }), site('b', { name: 'Bloc', address: 'Str. Gării' })];
   const restarted = { isLoading: true, offline: true, kept, currentProjectId: 'b' };
   const shown = offer([], restarted);
-  expect([shown.kind, shown.projects.map(({ id }) => id)]).toEqual(['ready', ['b', 'a']]);
+  expect([shown.kind, shown.projects.map(({ name }) => name)]).toEqual([
+    'ready',
+    ['Bloc · Str. Gării', 'Bloc · Str. Morii'],
+  ]);
   expect(offer([], { ...restarted, status: 'revoked' })).toMatchObject({ kind: 'session_required', projects: [] });
 });
 

@@ -10,6 +10,12 @@ export interface AssignedProject {
   name: string;
 }
 
+/** What the server and the phone both know of a site. */
+export interface SiteRow extends Pick<BootstrapProject, '_id' | 'name'> {
+  address?: string | null;
+  status?: string | null;
+}
+
 export interface AssignedProjectsState {
   kind: 'session_required' | 'error' | 'loading' | 'offline' | 'unverified' | 'ready' | 'empty';
   /** Empty unless the kind is "ready". */
@@ -33,7 +39,7 @@ export interface AssignedProjectsInput {
     myProjects: BootstrapProject[];
   };
   /** Stands in for the server's answer while nobody can be asked. */
-  kept?: readonly AssignedProject[];
+  kept?: readonly SiteRow[];
   offline: boolean;
   /** Of the worker's present shift. */
   currentProjectId?: string | null;
@@ -56,7 +62,7 @@ function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind']
 }
 
 /** Locations of one name are told apart by their addresses. */
-function named(rows: BootstrapProject[]): AssignedProject[] {
+export function named(rows: readonly SiteRow[]): AssignedProject[] {
   const keys = rows.map(({ name }) => (name ?? '').trim().toLowerCase());
   return rows.map(({ _id, name = '', address }, index) => {
     const isShared = keys.indexOf(keys[index]!) !== keys.lastIndexOf(keys[index]!);
@@ -74,7 +80,7 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
   ];
   const obstacle = whyNoOffer(input);
   if (obstacle === 'offline' && kept.length > 0) {
-    return { kind: 'ready', projects: presentFirst(kept), partial: false, offline };
+    return { kind: 'ready', projects: presentFirst(named(kept)), partial: false, offline };
   }
   if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };
 
