@@ -18,6 +18,9 @@ export class MutationTimeoutError extends Error {
   }
 }
 
+/** The server is there and answers other questions, so the silence may be due to the operation. */
+export class UnansweredError extends MutationTimeoutError {}
+
 export class EvidencePassStopped extends Error {
   readonly reason: string;
 

@@ -1,6 +1,7 @@
-import { MutationTimeoutError } from '../errors';
+import { MutationTimeoutError, UnansweredError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { MAX_RETRIES } from './failureRoutes';
 import type { PreparedOfflineV2ReceiptItem } from './preparation';
 import { checkReceipt, type OfflineV2PushResult } from './receiptSend';
 
@@ -40,6 +41,8 @@ export async function pushPreparedOfflineV2ReceiptBatch(
   } catch (error) {
     const event = 'offline_v2_receipt_batch_fallback';
     await logRuntimeEvent({ event, batchSize: preparedItems.length, errorMessage: safeMessageOf(error) });
-    return error instanceof MutationTimeoutError ? new Map() : null;
+    const isTired = preparedItems.some(({ item }) => item.retryCount >= MAX_RETRIES);
+    const isForOneRow = isTired && error instanceof UnansweredError;
+    return error instanceof MutationTimeoutError && !isForOneRow ? new Map() : null;
   }
 }

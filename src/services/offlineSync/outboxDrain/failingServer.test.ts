@@ -26,6 +26,21 @@ describe.each(['mobile', 'attendance_core_native_commit'])('of attendance from t
     expect(visitsOnServer([before!, spoilt!, after!])).toEqual([before, spoilt, after]);
   });
 
+  test('an operation to which the server never answers keeps back no other visit for ever', async () => {
+    await signIn(ION);
+    const [before, spoilt, after] = await recordDay(3, ION, source);
+    const fault = { do: 'drop', lost: 'request' } as const;
+    backend().controls.addFault({ target: INGEST, fault, mentioning: `${spoilt!.checkIn}` });
+    const engine = createEngine();
+    await drainUntilQuiet(engine);
+    await drainUntilQuiet(engine);
+    expect(visitsOnServer([before!, spoilt!, after!])).toEqual([before, after]);
+
+    backend().controls.liftFault();
+    await drainUntilQuiet(engine);
+    expect(visitsOnServer([before!, spoilt!, after!])).toEqual([before, spoilt, after]);
+  });
+
   test.each<FaultRule['fault']>([{ do: 'fail' }, { do: 'drop', lost: 'request' }])(
     'an outage (%j) is told, and nothing is given up in it',
     async (fault) => {

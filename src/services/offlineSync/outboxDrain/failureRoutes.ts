@@ -2,13 +2,14 @@ import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
-import { inferSyncTelemetryErrorCode, MutationTimeoutError } from '../errors';
+import { inferSyncTelemetryErrorCode, MutationTimeoutError, UnansweredError } from '../errors';
 import { isVersionTooOld, type Meaning, meaningOf, SendFailure, VERSION_TOO_OLD } from '../serverAnswers';
 import { extractSyncErrorMessage } from '../syncErrors';
 
 /** From this many retries on, a further failure is a matter for people. */
 export const MAX_RETRIES = 10;
 const RECEIPT_INGEST_MISSING = 'receipt_ingest_missing';
+const UNANSWERED = 'receipt_ingest_unanswered';
 /** Noted when nobody answered, for the row alone and for its batch. */
 const SILENCES = ['mutation_timeout', 'receipt_batch_no_results'];
 const RETRY_BASE_DELAY_MS = 2000;
@@ -67,7 +68,7 @@ export function getOfflineV2RetryDelayMs(retryCount: number): number {
 
 /** The server did not take it, perhaps for something in this very row, which would spoil any batch. */
 export function waitsForReceiptIngest({ lastErrorCode }: OutboxRowV2): boolean {
-  return lastErrorCode === RECEIPT_INGEST_MISSING || lastErrorCode === VERSION_TOO_OLD;
+  return [RECEIPT_INGEST_MISSING, VERSION_TOO_OLD, UNANSWERED].includes(lastErrorCode ?? '');
 }
 
 /** A row that had to wait before its first try has been put off before: that is not to count. */
@@ -131,6 +132,11 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
   later: (failure) => {
     const { row, error, message } = failure;
     const isTired = row.retryCount >= MAX_RETRIES;
+    // Once may be chance. Twice, from a server that answers all else, is as good as a refusal.
+    if (isTired && error instanceof UnansweredError) {
+      const isRefusal = row.lastErrorCode === UNANSWERED && { isIngestRefusal: true as const };
+      return { ...retryLater(failure, UNANSWERED), isOrdinary: true, ...isRefusal };
+    }
     // Silence tells nothing of the row: a server that is away for half a day is no case for people.
     if (error instanceof MutationTimeoutError && (isTired || waitsForReceiptIngest(row))) {
       const reason = waitsForReceiptIngest(row) ? row.lastErrorCode! : RECEIPT_INGEST_MISSING;

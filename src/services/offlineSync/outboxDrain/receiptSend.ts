@@ -2,6 +2,7 @@ import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { type PlainRecord, recordsOf } from '@/utils/plainData';
+import { MutationTimeoutError, UnansweredError } from '../errors';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import {
@@ -64,12 +65,15 @@ function callArguments(token: string, { operations, companyId }: ReceiptSendRequ
   return { sessionToken: token, companyId, operations };
 }
 
-/** What the server has already decided of these operations; null when that is nothing, or when it cannot say. */
+/** What the server knows of these operations; null when it cannot say. */
 async function lookUp(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
   if (!isTokenOfOwner(engine, token, request)) return null;
   const call = convex.query<ReceiptReply>('attendanceMobileIngest:lookupExactReceipts', callArguments(token, request));
-  const reply = await withTimeout(call).catch(() => null);
-  return receiptsOf(reply).some(({ status }) => FINAL_STATUSES.includes(status)) ? reply : null;
+  return withTimeout(call).catch(() => null);
+}
+
+function hasDecided(reply: ReceiptReply): boolean {
+  return receiptsOf(reply).some(({ status }) => FINAL_STATUSES.includes(status));
 }
 
 /** Without an answer the operations may still have arrived: their receipts tell. */
@@ -80,8 +84,8 @@ async function ingest(engine: OfflineSyncService, token: string, request: Receip
     );
   } catch (error) {
     const found = await lookUp(engine, token, request);
-    if (found) return found;
-    throw error;
+    if (hasDecided(found)) return found;
+    throw found && error instanceof MutationTimeoutError ? new UnansweredError() : error;
   }
 }
 
@@ -91,7 +95,7 @@ export async function sendAttendanceReceiptOperations(
 ): Promise<ReceiptReply> {
   const { sessionToken, retrying } = request;
   const known = retrying ? await lookUp(engine, sessionToken, request) : null;
-  if (known) return known;
+  if (hasDecided(known)) return known;
   try {
     return await ingest(engine, sessionToken, request);
   } catch (error) {

@@ -88,6 +88,21 @@ describe('attendance that the server does not take, and that is never given up',
   });
 });
 
+test('no visit goes past an earlier one in an outage, however long it lasts', async () => {
+  await signIn(ION);
+  const visits = await recordDay(2);
+  const engine = createEngine();
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  const { addFault, liftFault } = backend().controls;
+  addFault({ target: 'attendanceMobileIngest:lookupExactReceipts', fault: { do: 'fail' } });
+  // It would take the later visit at any time.
+  addFault({ target: INGEST, fault: { do: 'drop', lost: 'request' }, mentioning: `${visits[0]!.checkIn}` });
+  expect((await drainUntilQuiet(engine)) + (await drainUntilQuiet(engine))).toBe(0);
+  liftFault();
+  expect(await drainUntilQuiet(engine)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
 test('a batch of later visits does not overtake a check-out that has to go alone', async () => {
   await signIn(ION);
   const visits = await recordDay(2);
