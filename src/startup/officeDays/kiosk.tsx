@@ -42,7 +42,7 @@ export async function startKiosk(site: Kept) {
   return {
     ...application,
     phone,
-    /** Asked whether he is leaving already, he says what he has come for. */
+    /** Asked whether he is leaving already, or is back already, he says what he has come for. */
     async type(workerId: string, pin: string, isLeaving: boolean): Promise<KiosksAnswer> {
       const worker = await read(({ mode, switchMode, workers }) => {
         if (mode !== 'pin') switchMode('pin');
@@ -56,13 +56,14 @@ export async function startKiosk(site: Kept) {
       const pad = await read((terminal) => terminal.worker && terminal);
       for (const digit of pin) pad?.pressKey(digit as '1');
       let answer = await read(({ result }) => result);
-      if (answer?.leavesSoonAfter !== undefined) {
-        if (!isLeaving) {
+      const isAskedToLeave = answer?.leavesSoonAfter !== undefined;
+      if (isAskedToLeave || answer?.returnsSoonAfter !== undefined) {
+        if (isLeaving !== isAskedToLeave) {
           shown.terminal!.stay();
-          return 'came';
+          return isLeaving ? 'left' : 'came';
         }
         const question = answer;
-        shown.terminal!.leave(worker);
+        shown.terminal![isLeaving ? 'leave' : 'comeBack'](worker);
         answer = await read(({ result }) => result !== question && result);
       }
       if (!answer?.success) {
