@@ -11,6 +11,8 @@ const KINDS = ['automatic', 'scheduled', 'byHand', 'atKiosk', 'noticedAtKiosk'] 
 const FIRST_FULL_DAY = 301;
 /** And from this one on the core watches whoever comes by the kiosk, and either phone loses the net for itself. */
 const FIRST_DAY_SEEN_TWICE = 1001;
+/** From this one on the office thinks again: it decides reviews during the day, and takes back what it has ordered. */
+const FIRST_DAY_OF_SECOND_THOUGHTS = 3001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -37,7 +39,7 @@ type PhonesAct =
   | { do: 'endApplication' }
   | { do: 'dieWriting'; afterWrites: number; phone: 'own' | 'kiosk' };
 
-/** All that the office can do from its panel. What needs a visit takes the worker's latest. */
+/** All that the office can do from its panel, but for its decisions on reviews. What needs a visit takes the worker's latest. */
 export type OfficesAct =
   | { do: 'bookArrival'; minutesAgo: number }
   | { do: 'bookVisit'; minutesAgo: number; minutes: number }
@@ -48,16 +50,18 @@ export type OfficesAct =
   | { do: 'judge'; verdict: EntryVerdict }
   | { do: 'deductBreak'; minutes: number }
   | { do: 'withdrawHours' }
-  | { do: 'makeManual' }
-  | { do: 'publishHours'; from: string; until: string }
+  | { do: 'makeManual' | 'makeAutomatic' }
+  | { do: 'publishHours'; from: string; until: string; isElsewhere?: true }
   | { do: 'takeOffSite' }
-  | { do: 'takeOutOfFirm' }
-  | { do: 'forbidOwnCheckIn' }
-  | { do: 'giveLeaveDay' };
+  | { do: 'takeOutOfFirm' | 'takeBackIntoFirm' }
+  | { do: 'forbidOwnCheckIn' | 'allowOwnCheckIn' }
+  | { do: 'giveLeaveDay' }
+  | { do: 'endSession' }
+  | { do: 'changePin'; pin: string };
 
-export type Happening = { at: string } & (WorkersAct | PhonesAct | OfficesAct);
+export type Happening = { at: string } & (WorkersAct | PhonesAct | OfficesAct | { do: 'decideReviews' });
 
-/** One day of one worker. What is left open in the evening, the office decides in the one way or the other. */
+/** One day of one worker. What is in review, the office decides in the one way or the other, in the evening at the latest. */
 export interface Day {
   kind: Kind;
   happenings: Happening[];
@@ -70,11 +74,17 @@ const EVENING = 20 * 60;
 const clockTime = (minute: number) =>
   [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
+function kindOf(number: number): Kind {
+  if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) return KINDS[number % KINDS.length]!;
+  if (number >= FIRST_DAY_SEEN_TWICE) return 'noticedAtKiosk';
+  return KINDS[number % (number >= FIRST_FULL_DAY ? 4 : 3)]!;
+}
+
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
   const { below, oneIn, anyOf } = createDice(number);
   const isFull = number >= FIRST_FULL_DAY;
-  const kind = number < FIRST_DAY_SEEN_TWICE ? KINDS[number % (isFull ? 4 : 3)]! : 'noticedAtKiosk';
+  const kind = kindOf(number);
   const { site, from, until } = WORKERS[kind];
   const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
   const happenings: Happening[] = [];
@@ -124,8 +134,28 @@ export function tell(number: number): Day {
 
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
   const withNet = kind === 'noticedAtKiosk' ? withTwoNets : withoutNet;
+  if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) happenings.push(...secondThoughts(kind, number));
   const day = inOrder(withNet(happenings, kind, number));
   return { kind, happenings: isFull ? withDeath(day, kind, number) : day, decision };
+}
+
+function secondThoughts(kind: Kind, number: number): Happening[] {
+  const { below, anyOf } = createDice(number + 2 ** 27);
+  const { from, until } = WORKERS[kind];
+  const courses: OfficesAct[][] = [
+    [{ do: 'endSession' }],
+    [{ do: 'publishHours', from: clockTime(from), until: clockTime(until), isElsewhere: true }],
+    [{ do: 'forbidOwnCheckIn' }, { do: 'allowOwnCheckIn' }],
+  ];
+  if (kind !== 'byHand' && kind !== 'atKiosk') courses.push([{ do: 'makeManual' }, { do: 'makeAutomatic' }]);
+  if (kind === 'atKiosk' || kind === 'noticedAtKiosk') courses.push([{ do: 'changePin', pin: '9753' }]);
+  if (kind === 'atKiosk') courses.push([{ do: 'takeOutOfFirm' }, { do: 'takeBackIntoFirm' }]);
+  const began = from + below(until - from);
+  const pause = 5 + below(120);
+  return [
+    ...anyOf(courses).map((act, place) => ({ at: clockTime(began + place * pause), ...act })),
+    { at: clockTime(LUNCH + below(EVENING - LUNCH)), do: 'decideReviews' },
+  ];
 }
 
 /** On some days the process dies in the middle of whatever is going on. */

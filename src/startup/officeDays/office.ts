@@ -99,21 +99,26 @@ export class Office {
     return open?.source === 'manual' && this.reviews().length > 0 ? open : null;
   }
 
-  /** From now on the one side's word counts wherever something was in review. */
-  decide(decision: Day['decision']): void {
+  /** From now on the one side's word counts wherever something was in review. Answers false when nothing was. */
+  decide(decision: Day['decision']): boolean {
+    if (this.reviews().length === 0) return false;
     const { controls } = this.backend;
     const at = this.now();
+    const openBefore = this.openEntry();
     const ownArrival = this.ownArrivalInReview();
     const stretches = this.stretchesInReview();
     const before = this.countedStretches();
     for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
     const left = this.openEntry();
-    if (left && left._id === ownArrival?._id) this.endAsHeSays(left);
+    const isThere = this.truth.stays.at(-1)?.left === null;
+    if (left && left._id === ownArrival?._id && !isThere) this.endAsHeSays(left);
+    if (decision === 'keep_official' || (openBefore && !this.openEntry())) this.truth.endings.push(at);
     // The phone's version may have taken the place of the office's own, or of a part of it.
     const after = this.countedStretches();
     stretches.push(...this.stretches((moment) => isIn(before, moment) && !isIn(after, moment)));
     const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
     this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at }) as const));
+    return true;
   }
 
   /** Of an arrival that it has booked itself it asks the worker when he left, and whether he came at all. */
@@ -255,9 +260,15 @@ export class Office {
       case 'makeManual':
         controls.setAttendanceRules({ workerId, attendanceMode: 'manual' });
         return true;
+      case 'makeAutomatic': {
+        const attendanceMode = this.kind === 'scheduled' ? 'scheduled_auto' : 'full_auto';
+        controls.setAttendanceRules({ workerId, attendanceMode });
+        return true;
+      }
       case 'publishHours': {
         const weekdays = [1, 2, 3, 4, 5];
-        const projectId = sites[site];
+        const otherSite = site === 'aviatiei' ? 'titan' : 'aviatiei';
+        const projectId = sites[act.isElsewhere ? otherSite : site];
         controls.publishShift({ workerId, projectId, weekdays, startTime: act.from, endTime: act.until });
         return true;
       }
@@ -268,13 +279,21 @@ export class Office {
         }
         return true;
       case 'takeOutOfFirm':
-        controls.setWorkerActive({ workerId, isActive: false });
+      case 'takeBackIntoFirm':
+        controls.setWorkerActive({ workerId, isActive: act.do === 'takeBackIntoFirm' });
         return true;
       case 'forbidOwnCheckIn':
-        controls.setAttendanceRules({ workerId, canSelfClock: false });
+      case 'allowOwnCheckIn':
+        controls.setAttendanceRules({ workerId, canSelfClock: act.do === 'allowOwnCheckIn' });
         return true;
       case 'giveLeaveDay':
         controls.giveLeaveDay({ workerId, dayKey: DAY_KEY });
+        return true;
+      case 'endSession':
+        controls.revokeSession({ workerId });
+        return true;
+      case 'changePin':
+        controls.setKioskPin({ workerId, pin: act.pin });
         return true;
     }
   }

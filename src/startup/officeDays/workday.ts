@@ -19,7 +19,7 @@ import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const MOST_TRIES = 4;
-const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite']);
+const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite', 'endSession']);
 const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '1234' };
 const MOST_LAST_PASSES = 10;
 const PASSES_BEFORE_TAKEN_BACK = 3;
@@ -135,10 +135,14 @@ class Workday {
         const when = { store: 'databases', operation: 'write', after: happening.afterWrites, times: 1 } as const;
         return dying.storage.setFaults([{ ...when, effect: 'die' }]);
       }
+      case 'decideReviews':
+        if (!this.office.decide(this.day.decision)) console.log('There is nothing to decide');
+        return;
       default:
         if (!this.office.act(happening)) console.log('There is nothing to do it to');
         if (LEAVING_HIM_TO_HIMSELF.has(happening.do)) this.progress.isLeftToHimself = true;
         if (happening.do === 'takeOutOfFirm') this.progress.hasToStayAway = true;
+        if (happening.do === 'takeBackIntoFirm') this.progress.hasToStayAway = false;
     }
   }
 
@@ -152,8 +156,7 @@ class Workday {
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
     if (this.isUndisputed()) progress.differences.push(...findNeedlessReviews(office));
     await this.look('in the evening', true);
-    if (office.reviews().length === 0) return;
-    office.decide(day.decision);
+    if (!office.decide(day.decision)) return;
     await this.settle();
     progress.differences.push(...findDifferences(progress.truth, office, 'after the office has decided'));
     await this.look('at night', true);
@@ -195,15 +198,21 @@ class Workday {
     this.kiosk.leave();
   }
 
+  /** Signed out by the office, he signs in again as soon as he can. */
   private async open(): Promise<void> {
-    this.application.open();
-    await this.time.pass(SHORT_LOOK_MS);
+    const { application, time, progress } = this;
+    application.open();
+    await time.pass(SHORT_LOOK_MS);
+    if (application.workerId()) return;
+    if (!phone.network.state().isConnected || progress.hasToStayAway) return console.log('He is signed out');
+    await this.signIn(application, this.workerId);
+    await time.pass(SHORT_LOOK_MS);
   }
 
   private async look(at: string, isDayOver = false): Promise<void> {
     const { application, office, progress } = this;
-    if (!application.workerId()) return console.log('He is signed out');
     await this.open();
+    if (!application.workerId()) return application.leave();
     const says = application.says();
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
@@ -264,15 +273,23 @@ class Workday {
   private async typePin(isIn: boolean): Promise<boolean> {
     const { time, workerId } = this;
     const kiosk = this.kiosk!;
+    const pins = this.pins();
     kiosk.open();
     let answer: KiosksAnswer | null = null;
     for (let tries = 0; tries < MOST_TRIES && answer !== (isIn ? 'came' : 'left'); tries += 1) {
-      answer = await time.until(kiosk.type(workerId, PINS[this.day.kind]!, !isIn));
+      answer = await time.until(kiosk.type(workerId, pins[tries % pins.length]!, !isIn));
       console.log(`The kiosk: ${answer}`);
       await time.pass(MINUTE);
     }
     kiosk.leave();
     return answer === (isIn ? 'came' : 'left');
+  }
+
+  /** A kiosk that has had no net since the office changed his PIN knows only the old one. */
+  private pins(): string[] {
+    const { day, progress } = this;
+    const change = day.happenings.slice(0, progress.happened).find((one) => one.do === 'changePin');
+    return [...(change ? [change.pin] : []), PINS[day.kind]!];
   }
 
   private isToldToEndIt(): boolean {
