@@ -20,16 +20,16 @@ export function stopUnderNewPlan<Stop extends NativeRuntimeConfig['privacyDutySt
   const isEnded = ({ dutyId }: AttendancePrivacyInterval) => dutyId === stop.dutyId;
   const isIn = (policy: Policy, { dutyId }: AttendancePrivacyInterval) =>
     policy?.intervals.some((one) => one.dutyId === dutyId) ?? false;
-  if (after.intervals.some(isEnded)) return stop;
   const ended = [before, ...history].flatMap((policy) => policy?.intervals.filter(isEnded) ?? []);
+  const doesReplace = (one: AttendancePrivacyInterval) =>
+    !isIn(before, one) &&
+    ended.some((old) => isShared(old, one)) &&
+    !after.intervals.some((kept) => isEnded(kept) && isShared(kept, one)) &&
+    !before?.intervals.some((old) => !isEnded(old) && !isIn(after, old) && isShared(old, one));
   const stoppedAt = officeTime.at(stop.stoppedAt);
-  const replacing = after.intervals.find(
-    (one) =>
-      one.dutyId &&
-      one.startTsUtc <= stoppedAt &&
-      !isIn(before, one) &&
-      ended.some((old) => isShared(old, one)) &&
-      !before?.intervals.some((old) => !isEnded(old) && !isIn(after, old) && isShared(old, one)),
-  );
-  return replacing ? { ...stop, dutyId: replacing.dutyId } : stop;
+  // In several parts, the last that had begun is the one that he left.
+  const [left] = after.intervals
+    .filter((one) => one.dutyId && one.startTsUtc <= stoppedAt && (isEnded(one) || doesReplace(one)))
+    .sort((one, other) => other.startTsUtc - one.startTsUtc);
+  return left ? { ...stop, dutyId: left.dutyId } : stop;
 }

@@ -93,6 +93,11 @@ test.each<[string, Record<string, [number, number]>, Record<string, [number, num
   ['after they were withdrawn', {}, { again: [10, 50] }, 'again'],
   ['to later than he was there', { day: [10, 50] }, { later: [40, 90] }, 'day'],
   ['beside a later shift', { day: [10, 50], evening: [45, 90] }, { evening: [45, 90] }, 'day'],
+  ['in two parts', { day: [10, 50] }, { first: [10, 20], second: [25, 50] }, 'second'],
+  ['in two parts, the first under its old name', { day: [10, 50] }, { day: [10, 20], second: [25, 50] }, 'second'],
+  ['in two parts, told from the last', { day: [10, 50] }, { second: [25, 50], first: [10, 20] }, 'second'],
+  ['in parts of which one is yet to come', { day: [10, 50] }, { first: [10, 35], second: [40, 50] }, 'first'],
+  ['with another duty beside them', { day: [10, 50] }, { day: [10, 50], other: [20, 60] }, 'day'],
   ['as one with a later shift', { day: [10, 50], evening: [45, 90] }, { whole: [10, 90] }, 'day'],
 ])('hours that a worker has ended by hand stay ended when the office plans them %s', (_, before, after, dutyId) => {
   const planned = (duties: Record<string, [number, number]>) => ({
