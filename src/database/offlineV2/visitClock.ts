@@ -21,3 +21,25 @@ export function clockOffsetOfVisit(checkInPayloadJson: string | null | undefined
 export function byClockOfNow(recordedMoment: number, clockOffsetMs: number | null = null): number {
   return asOtherClock(recordedMoment, clockOffsetMs, clockOffsetOfVisit(null));
 }
+
+interface RecordedVisit {
+  checkInTs: number;
+  checkOutTs: number | null;
+  clockOffsetMs?: number | null;
+}
+
+/** The visit that began last, as it was by the phone's clock as it stands now: set back since, the order may be another. */
+export function latestByClockOfNow<Visit extends RecordedVisit>(
+  visits: readonly Visit[],
+  now: number,
+): Visit | undefined {
+  const [latest] = visits
+    .map((visit) => ({
+      ...visit,
+      checkInTs: byClockOfNow(visit.checkInTs, visit.clockOffsetMs),
+      checkOutTs: visit.checkOutTs && byClockOfNow(visit.checkOutTs, visit.clockOffsetMs),
+    }))
+    .filter(({ checkInTs }) => checkInTs <= now)
+    .sort((one, other) => other.checkInTs - one.checkInTs);
+  return latest;
+}

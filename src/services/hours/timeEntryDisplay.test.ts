@@ -1,4 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { isRunningShift } from './entryStatus';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
 
@@ -185,6 +186,16 @@ test.each<[string, number, object, boolean]>([
   const visit = phone({ checkOut: NINE + 8 * HOUR, ...onPhone });
   const found = mergeLocalEntries([booked], [visit]).find(({ _id }) => _id === 'booked')!;
   expect(isRunningShift(found, NINE + 9 * HOUR)).toBe(isRunning);
+});
+
+test('an arrival that the office books is held against his latest visit, though the clock was set back before it', () => {
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  const booked = server({ _id: 'booked', checkIn: NINE + HOUR, checkOut: null, operationalState: 'active' });
+  const ahead = { checkIn: NINE + 6 * HOUR, checkOut: NINE + 7 * HOUR, clockOffsetMs: -8 * HOUR };
+  const visits = [phone({ checkOut: NINE + 8 * HOUR, clockOffsetMs: 0 }), phone({ _id: 'e0', ...ahead })];
+  const found = mergeLocalEntries([booked], visits).find(({ _id }) => _id === 'booked')!;
+  expect(isRunningShift(found, NINE + 9 * HOUR)).toBe(false);
+  offset.mockRestore();
 });
 
 test('lists that are none, and rows that are none, are empty', () => {

@@ -8,7 +8,7 @@ import {
 } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { byClockOfNow } from '@/database/offlineV2/visitClock';
+import { byClockOfNow, latestByClockOfNow } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -99,19 +99,18 @@ export function markWhereLeft<Row extends VisitTimes & { projectId?: string | nu
   canonical: readonly AttendanceHistoryRow[],
   now: number,
 ): Row[] {
-  const [latest] = newestFirst([...canonical]);
-  if (!latest) return server;
-  const { projectId, checkIn, clockOffsetMs } = latest;
-  const leftAt = latest.checkOut ?? latest.interruptedAt;
-  const visit = {
+  const visits = canonical.map(({ projectId, checkIn, checkOut, interruptedAt, clockOffsetMs }) => ({
     projectId,
-    checkInTs: byClockOfNow(checkIn, clockOffsetMs),
-    checkOutTs: leftAt && byClockOfNow(leftAt, clockOffsetMs),
-  };
+    checkInTs: checkIn,
+    checkOutTs: checkOut ?? interruptedAt,
+    clockOffsetMs,
+  }));
+  const latest = latestByClockOfNow(visits, now);
+  if (!latest) return server;
   const hasLeft = ({ projectId, checkIn, checkOut, operationalState }: Row) =>
     !!checkIn &&
     isAttendanceOperationallyActive(checkOut, operationalState) &&
-    hasEndedSince(visit, { projectId, checkInTs: byClockOfNow(checkIn, 0) }, now);
+    hasEndedSince(latest, { projectId, checkInTs: byClockOfNow(checkIn, 0) }, now);
   return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 

@@ -9,7 +9,7 @@ import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomi
 import { OperationJournalRepository } from '../journal';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
-import { byClockOfNow } from '../visitClock';
+import { latestByClockOfNow } from '../visitClock';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -475,12 +475,7 @@ async function hasLeftSince(
       [companyId, workerId, now + MAX_TRUSTED_SKEW_MS],
     ),
   );
-  const byClock = visits.map(({ projectId, checkInTs, checkOutTs, clockOffsetMs }) => ({
-    projectId,
-    checkInTs: byClockOfNow(checkInTs, clockOffsetMs),
-    checkOutTs: checkOutTs && byClockOfNow(checkOutTs, clockOffsetMs),
-  }));
-  const [latest] = byClock.filter(({ checkInTs }) => checkInTs <= now).sort((a, b) => b.checkInTs - a.checkInTs);
+  const latest = latestByClockOfNow(visits, now);
   return latest !== undefined && hasEndedSince(latest, arrival, now);
 }
 
