@@ -1,7 +1,9 @@
 import '@simulator/testing/coreOnBoard';
-import { MORNING, PhoneWithCore, WORKER } from '@simulator/testing/attendanceCore';
+import { FAR_AWAY, MORNING, PhoneWithCore, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { PontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { refreshSiteSnapshotHeadless } from './headlessSiteRefresh';
@@ -95,6 +97,48 @@ describe('the refresh without a screen', () => {
     expect(await publish('first')).toEqual(['throttled', 'first']);
     expect(await publish('longer')).toEqual(['refreshed', 'longer']);
     expect(await publish('of a colleague', 'ion')).toEqual(['refreshed', 'longer']);
+  });
+
+  describe('after the office has planned anew, with the application closed, a duty that its worker has ended', () => {
+    const day = [{ from: MORNING, to: MORNING + 10 * HOUR }];
+    const { companyId, workerId } = WORKER;
+
+    async function refreshAfterStop(end: (stop: AttendancePrivacyDutyStop) => Promise<unknown>) {
+      phone = await workingPhone(day);
+      onBoard.phone = phone;
+      phone.place = SITE_A as typeof FAR_AWAY;
+      phone.pass(4 * HOUR);
+      const stop = { companyId, workerId, dutyId: 'duty-0', stoppedAt: clock.now() };
+      await new PontajModeService().setConfig({ privacyPolicy: publishedPolicy(day), privacyDutyStop: stop });
+      await end(stop);
+
+      replaceAttendanceCorePartners({ pontajModeService: new PontajModeService() });
+      const { intervals, ...policy } = publishedPolicy(day);
+      const privacyPolicy = { ...policy, intervals: intervals.map((one) => ({ ...one, dutyId: 'anew' })) };
+      const { id: _id, latitude: lat, longitude: lng } = SITE_A;
+      const projects = { rows: [project({ _id, location: { lat, lng } })] };
+      query.mockResolvedValue(answer({ projects, config: { runtimePolicy: { privacyPolicy } } }));
+      expect(await refreshSiteSnapshotHeadless()).toBe('refreshed');
+    }
+
+    const openVisit = async () => (await phone.module.getUiProjection()).activeSession;
+
+    it('checks him in no second time while he is still on the site', async () => {
+      await refreshAfterStop(async (privacyDutyStop) => {
+        await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+        await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+      });
+      phone.pass(HOUR);
+      expect(await openVisit()).toBeNull();
+    });
+
+    it('sees him leave when the core never heard that he had finished', async () => {
+      await refreshAfterStop(async () => undefined);
+      expect(await openVisit()).not.toBeNull();
+      phone.place = FAR_AWAY;
+      phone.pass(HOUR);
+      expect(await openVisit()).toBeNull();
+    });
   });
 
   it.each<[string, () => string, string]>([

@@ -52,6 +52,13 @@ function hoursOf(answer: unknown): AttendancePrivacyPolicy | null {
   return policy?.companyId === worker?.companyId && policy?.workerId === worker?.workerId ? policy : null;
 }
 
+/** The core knows a duty that the worker has ended by its old name. With a visit open, it never heard of that end. */
+async function keepDutyEnded(privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
+  const stop = await attendanceCorePartner('pontajModeService').dutyStopUnder(privacyPolicy);
+  const { activeSession } = await attendanceCoreModule.getUiProjection();
+  if (stop && !activeSession) await attendanceCoreModule.putDutyStop(stop);
+}
+
 async function refresh(): Promise<SiteRefreshOutcome> {
   const session = captureSession();
   if (!session.sessionToken) return 'skipped_no_session';
@@ -71,6 +78,7 @@ async function refresh(): Promise<SiteRefreshOutcome> {
     sites,
   );
   if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
+  if (privacyPolicy && session.isCurrent()) await keepDutyEnded(privacyPolicy);
   await keyValue.setItem(LAST_REFRESH_KEY, String(phoneTime.now())).catch(() => undefined);
   return 'refreshed';
 }

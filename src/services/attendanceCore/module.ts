@@ -74,6 +74,10 @@ export const attendanceCoreModule = {
     if (!needsIOSLocalRecoveryHandling(resolveAttendanceCore())) return answer;
     return (await attendanceCorePartner('loadIOSLocalRecovery')()).qualifyIOSLocalRecoveryAfterConfiguration(answer);
   },
+  /** By itself, and without sites: the core takes it from no other short call. */
+  putDutyStop(privacyDutyStop: NativeRuntimeConfig['privacyDutyStop']): Promise<Answer> {
+    return attendanceCoreModule.configure({ mode: 'native', privacyDutyStop, preserveSiteCache: true }, []);
+  },
   enableAuto: () => askCore((core) => core.enableAuto(), BLOCKED_PROJECTION),
   async disableAuto(): Promise<AttendanceCoreUiProjection> {
     const projection = await askCore((core) => core.disableAuto(), BLOCKED_PROJECTION);

@@ -145,6 +145,13 @@ export class WorkerConfiguration {
     return this.change((config) => mergeServerConfig(config, accepted));
   }
 
+  /** The worker's end of duty under newly published hours. Background work may ask before the configuration was read. */
+  async dutyStopUnder(privacyPolicy: PontajConfig['privacyPolicy']): Promise<PontajConfig['privacyDutyStop']> {
+    const isRead = this.earlyChanges === null;
+    const config = isRead ? this.config : configOf(parseStored(await keyValue.getItem(this.storageKey())));
+    return mergeServerConfig(config, { privacyPolicy }).privacyDutyStop;
+  }
+
   /** Changes the configuration at once; the promise tells when it is stored, and what held before. */
   async change(change: Change): Promise<PontajConfig> {
     let before = this.config;

@@ -112,6 +112,10 @@ export class PontajModeService {
     return this.configuration.isUnavailableFor(owner);
   }
 
+  dutyStopUnder(privacyPolicy: PontajConfig['privacyPolicy']): Promise<PontajConfig['privacyDutyStop']> {
+    return this.configuration.dutyStopUnder(privacyPolicy);
+  }
+
   setSeamlessTrackingRef(seamlessTracking: SeamlessTrackingRef | null): void {
     this.configuration.seamlessTrackingRef = seamlessTracking;
   }

@@ -112,11 +112,10 @@ function momentOfStop(stop = pontajModeService.getConfig().privacyDutyStop): num
 
 /** The core hears of it at once: Android may end the application before it is configured anew. Never rejects. */
 export function putDutyStop(privacyDutyStop: PontajConfig['privacyDutyStop']): Promise<unknown> {
-  const short = { mode: 'native', privacyDutyStop, preserveSiteCache: true } as const;
   return Promise.allSettled([
     // Whom the office has signed out is known to the core alone.
     readSignedInWorker() && pontajModeService.setConfig({ privacyDutyStop }),
-    isAttendanceCoreNativeAvailable() && attendanceCoreModule.configure(short, []),
+    isAttendanceCoreNativeAvailable() && attendanceCoreModule.putDutyStop(privacyDutyStop),
   ]);
 }
 
