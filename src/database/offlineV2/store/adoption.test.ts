@@ -1,3 +1,4 @@
+import type { SqliteConnection } from '#platform/sqlite';
 import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { ServerCheckInMirrorCommand } from './adoption';
@@ -55,6 +56,13 @@ test('a remembered visit that the ledger has only fills what is missing there', 
 
 const ON_SERVER: ServerCheckInMirrorCommand = { ...REMEMBERED, serverEntryId: 'k57a|b' };
 
+const copyOfficial = (database: SqliteConnection, entry: object) =>
+  database.run(
+    `INSERT OR REPLACE INTO official_attendance_mirror
+        (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, 0)`,
+    [ON_SERVER.serverEntryId, JSON.stringify({ checkIn: NINE, ...entry })],
+  );
+
 test('a visit that the server reports is recorded once and not sent back', async () => {
   const { store, entries, outbox, database } = await openTestStore();
   const answers = await Promise.all([store.mirrorServerCheckIn(ON_SERVER), store.mirrorServerCheckIn(ON_SERVER)]);
@@ -74,17 +82,11 @@ test('a visit that the kiosk has left to the office does not go on here, on a cl
   jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(2 * HOUR);
   await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - 2 * HOUR });
   await prepareOfficialAttendanceTables(database);
-  const officialIs = (entry: object) =>
-    database.run(
-      `INSERT OR REPLACE INTO official_attendance_mirror
-          (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, 0)`,
-      [ON_SERVER.serverEntryId, JSON.stringify({ checkIn: NINE, ...entry })],
-    );
   for (const unfit of [{ operationalState: 'active' }, { operationalState: 'closed', checkOut: NINE + HOUR }]) {
-    await officialIs(unfit);
+    await copyOfficial(database, unfit);
     expect(await store.endMirroredVisits(OWNER)).toBe(0);
   }
-  await officialIs({ operationalState: 'interrupted', interruptedAt: NINE + 16 * HOUR, hoursWorked: 0 });
+  await copyOfficial(database, { operationalState: 'interrupted', interruptedAt: NINE + 16 * HOUR, hoursWorked: 0 });
   expect(await store.endMirroredVisits(OWNER)).toBe(1);
   expect(await entries()).toMatchObject([
     { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 14 * HOUR },
@@ -189,6 +191,21 @@ test.each([
   expect(await officeEndsItAt(time.now)).toBe(1);
   expect(await entries()).toMatchObject([
     { operational_state: 'closed', check_out_ts: leftAt - correctedMs, hours_worked: 8 },
+  ]);
+});
+
+test('a visit that this phone began ends once its worker leaves by the kiosk, not when the office ends it', async () => {
+  const { store, entries, database } = await openTestStore();
+  await store.commitCheckIn(checkIn('in'));
+  await store.mirrorServerCheckIn(ON_SERVER);
+  await prepareOfficialAttendanceTables(database);
+  const closed = { operationalState: 'closed', checkOut: NINE + 3 * HOUR, hoursWorked: 3 };
+  await copyOfficial(database, { ...closed, approvedAt: NINE + 3 * HOUR });
+  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(0);
+  await copyOfficial(database, { ...closed, checkOutOperationId: 'by_the_kiosk' });
+  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(1);
+  expect(await entries()).toMatchObject([
+    { operational_state: 'closed', check_out_ts: NINE + 3 * HOUR, hours_worked: 3 },
   ]);
 });
 

@@ -280,15 +280,33 @@ const AFTERWARDS_MS = 3_600_000;
  * Answers how many.
  */
 export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
-  return endAsOfficial(
+  return endOwnAsOfficial(
     context,
     worker,
-    `-${correctionBy(CLOCK_OFFSET)}`,
-    `NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')
-      AND NOT isForgotten AND hours >= 0 AND endTs <= ?
-      AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
+    `endTs <= ? AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
     [context.now(), AFTERWARDS_MS],
   );
+}
+
+/**
+ * Ends the visits that this phone has recorded, and that their worker has left by a kiosk or another phone: he has said so
+ * himself, and need not say it again. Only for a worker whom the core does not watch. Answers how many.
+ */
+export function endVisitsLeftElsewhere(context: StoreContext, worker: Worker): Promise<number> {
+  // What the office ends names no operation.
+  return endOwnAsOfficial(context, worker, "o.body_json ->> 'checkOutOperationId' IS NOT NULL");
+}
+
+function endOwnAsOfficial(
+  context: StoreContext,
+  worker: Worker,
+  condition: string,
+  values: number[] = [],
+): Promise<number> {
+  const isOpenHere = `NOT EXISTS (
+    SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
+  const ended = `${isOpenHere} AND NOT isForgotten AND hours >= 0 AND ${condition}`;
+  return endAsOfficial(context, worker, `-${correctionBy(CLOCK_OFFSET)}`, ended, values);
 }
 
 interface Worker {

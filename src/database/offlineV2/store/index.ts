@@ -90,6 +90,7 @@ export class OfflineV2Store {
   readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
   readonly followPhoneClock = this.bind(adoption.followPhoneClock);
   readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
+  readonly endVisitsLeftElsewhere = this.bind(adoption.endVisitsLeftElsewhere);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
   readonly addClockOffset = this.bind(lostVisits.addClockOffset);
   readonly hasLostVisitOf = this.bind(lostVisits.hasLostVisitOf);

@@ -119,9 +119,10 @@ async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const workerId = engine.getAuthenticatedWorkerId();
   if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
+  const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
   if (forgotten > 0) void notifyVisitEndedByOffice();
-  if (ended + forgotten === 0) return;
+  if (ended + left + forgotten === 0) return;
   void findOfflineSyncPartner('timeTrackingService')
     ?.refreshActiveSessionFromStorage()
     .catch(() => undefined);
