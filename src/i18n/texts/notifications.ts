@@ -21,6 +21,9 @@ export const notificationTexts = {
   'Pontajul așteaptă verificarea firmei': 'Your company has to check your attendance',
   'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj. Până atunci rămâne salvat pe telefon.':
     'Your company already has a shift of yours that was never ended. It closes that one, and then this attendance goes in too. Until then it stays saved on your phone.',
+  'Pontajul tău s-a încheiat': 'Your attendance has ended',
+  'Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.':
+    'You checked out at the kiosk or on another phone. If you are still at work, check in again.',
   'Firma ți-a încheiat pontajul': 'Your company has ended your attendance',
   'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.':
     'You did not press “I have finished”, so your company entered when you left. If you are still at work, check in again.',

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
-import { captureSession, readSignedInWorker } from '@/store/signedIn';
+import { type CapturedSession, captureSession, readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { isWaitOver, phoneTime } from '@/utils/time';
@@ -53,10 +53,11 @@ function hoursOf(answer: unknown): AttendancePrivacyPolicy | null {
 }
 
 /** The core knows a duty that the worker has ended by its old name. With a visit open, it never heard of that end. */
-async function keepDutyEnded(privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
-  const stop = await attendanceCorePartner('pontajModeService').dutyStopUnder(privacyPolicy);
+async function keepDutyEnded(session: CapturedSession, privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
   const { activeSession } = await attendanceCoreModule.getUiProjection();
-  if (stop && !activeSession) await attendanceCoreModule.putDutyStop(stop);
+  // Read last: he may take it back at any moment, by checking in.
+  const stop = await attendanceCorePartner('pontajModeService').dutyStopUnder(privacyPolicy);
+  if (stop && !activeSession && session.isCurrent()) await attendanceCoreModule.putDutyStop(stop);
 }
 
 async function refresh(): Promise<SiteRefreshOutcome> {
@@ -78,7 +79,7 @@ async function refresh(): Promise<SiteRefreshOutcome> {
     sites,
   );
   if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
-  if (privacyPolicy && session.isCurrent()) await keepDutyEnded(privacyPolicy);
+  if (privacyPolicy) await keepDutyEnded(session, privacyPolicy);
   await keyValue.setItem(LAST_REFRESH_KEY, String(phoneTime.now())).catch(() => undefined);
   return 'refreshed';
 }

@@ -64,6 +64,15 @@ export function notifyVisitEndedByOffice(): Promise<void> {
   );
 }
 
+/** It may hear so hours later, and he may be back since. */
+export function notifyVisitLeftElsewhere(): Promise<void> {
+  const body = copy('Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.');
+  return tellWorker(
+    { title: copy('Pontajul tău s-a încheiat'), body, toast: body },
+    { type: 'attendance_left_elsewhere' },
+  );
+}
+
 const EVENT_TIMES: Readonly<Record<string, string>> = {
   checkin_create: 'check_in',
   checkout_update: 'check_out',

@@ -119,6 +119,12 @@ test.each<[name: string, row: OutboxRowV2, error: unknown, ends: string]>([
   ],
   ['no answer', OWN_ROW, new Error('Mutation timeout — server may have succeeded'), 'retry mutation_timeout'],
   ['no answer, too often', TIRED, new Error('Mutation timeout'), 'dead max_retries_exceeded + notice'],
+  [
+    'a server that itself tells of a timeout, too often',
+    { ...TIRED, lastErrorCode: 'mutation_timeout' },
+    new Error('Upstream timeout'),
+    'dead max_retries_exceeded + notice',
+  ],
   ['silence, however often', TIRED, new MutationTimeoutError(), 'retry receipt_ingest_missing'],
   [
     'a delay after ten silences',

@@ -144,7 +144,8 @@ const ROUTES: Record<Meaning, (failure: Failure) => FailureRoute> = {
     }
     const errorCode = inferSyncTelemetryErrorCode(error);
     // Tries that went by in silence do not count against the row once the server answers: "busy" is its first word.
-    if (isTired && (waitsForReceiptIngest(row) || SILENCES.includes(row.lastErrorCode ?? ''))) {
+    const wasSilent = waitsForReceiptIngest(row) || SILENCES.includes(row.lastErrorCode ?? '');
+    if (isTired && wasSilent && !SILENCES.includes(errorCode)) {
       return { ...retryLater({ ...failure, row: { ...row, retryCount: 0 } }, errorCode), isOrdinary: true };
     }
     // When the phone itself could not write, tries do not count: that is no fault of the row either.

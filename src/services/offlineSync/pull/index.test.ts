@@ -244,21 +244,29 @@ test('the office is asked about an old visit whose departure it has not taken ye
   expect(first!.arguments).toMatchObject({ referenceEntryIds: ['old_entry'] });
 });
 
-test('a visit that its worker forgot to end is over on his phone once the office has ended it, and he is told', async () => {
-  const told: string[] = [];
-  const stop = toastService.subscribe(({ message }) => told.push(message));
-  await recordVisit({ checkIn: Date.now() - 10 * HOUR, checkOut: null });
-  await engine.pushOfflineV2Outbox();
-  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
-  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
-  await engine.pullData();
-  const { serverEntryId } = (await openVisit())!;
-  backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() - 2 * HOUR });
-  await engine.pullData();
-  expect(await openVisit()).toBeNull();
-  expect(told).toEqual([expect.stringContaining('Dacă ești încă la lucru, pontează-te din nou.')]);
-  stop();
-});
+test.each([
+  ['the office has ended it since', 2 * HOUR, undefined],
+  ['he has left by the kiosk', 0, 'by-kiosk'],
+])(
+  'a visit that its worker has not ended on his phone is over once %s, and he is told',
+  async (_, agoMs, operation) => {
+    const told: string[] = [];
+    const stop = toastService.subscribe(({ message }) => told.push(message));
+    await recordVisit({ checkIn: Date.now() - 10 * HOUR, checkOut: null });
+    await engine.pushOfflineV2Outbox();
+    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+    const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+    await engine.pullData();
+    const { serverEntryId } = (await openVisit())!;
+    const { controls, change } = backend();
+    controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() - agoMs });
+    change((db) => changeEntry(db, db.get('timeEntries', serverEntryId)!, { checkOutOperationId: operation }));
+    await engine.pullData();
+    expect(await openVisit()).toBeNull();
+    expect(told).toEqual([expect.stringContaining('Dacă ești încă la lucru, pontează-te din nou.')]);
+    stop();
+  },
+);
 
 test('a visit that the office has ended too early goes on here, also when its hours are approved later', async () => {
   await recordVisit({ checkIn: Date.now() - 4 * HOUR, checkOut: null });

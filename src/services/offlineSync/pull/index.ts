@@ -7,7 +7,7 @@ import { isRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
-import { notifyVisitEndedByOffice } from '../reviewNotice';
+import { notifyVisitEndedByOffice, notifyVisitLeftElsewhere } from '../reviewNotice';
 import type { SyncResult } from '../syncResult';
 import { retryWithBackoff } from '../timing';
 import { fetchBootstrap, followSessionStatus } from './bootstrap';
@@ -121,6 +121,7 @@ async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
+  if (left > 0) void notifyVisitLeftElsewhere();
   if (forgotten > 0) void notifyVisitEndedByOffice();
   if (ended + left + forgotten === 0) return;
   void findOfflineSyncPartner('timeTrackingService')
