@@ -20,7 +20,7 @@ const MINUTE = 60_000;
 const { companyId, workerId } = WORKER;
 const SESSION = { projectId: 'bloc-a', companyId, workerId };
 
-let session: typeof SESSION | null;
+let session: (typeof SESSION & { sessionGeneration?: number }) | null;
 let pendingCheckOut: object | null;
 let continuation: object;
 let stop: () => void;
@@ -197,6 +197,22 @@ test.each([
   expect(tray().shown.map(({ content }) => content.title)).toEqual(['Programul publicat s-a schimbat']);
   expect(tray().shown[0]!.content.body).toContain('„Am terminat”');
 });
+
+test.each([
+  ['full_auto', 2, ['Ești încă pontat']],
+  ['full_auto', 1, []],
+  ['manual', 2, []],
+])(
+  'who signs in again after his hours, still at work, is told to end his visit: %s, sign-in %s',
+  async (mode, sessionGeneration, told) => {
+    session = { ...SESSION, sessionGeneration: 1 };
+    signIn({ ...WORKER, sessionGeneration });
+    await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as Partial<PontajConfigView>);
+    await open(TO + 60 * MINUTE, { from: TO + 24 * 60 * MINUTE, to: TO + 32 * 60 * MINUTE });
+    await pass(60 * MINUTE);
+    expect(tray().shown.map(({ content }) => content.title)).toEqual(told);
+  },
+);
 
 test('a worker whom the office makes one by hand hears that once, as soon as it is sure that he stays at work', async () => {
   const record = (mode: string) =>

@@ -15,7 +15,7 @@ import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders } from './plan';
+import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -59,13 +59,25 @@ const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled
 /** The phone rings a little late, and the two clocks differ. */
 const LATE_MS = 60_000;
 
+/** With the sign-out went what was planned for a visit that the phone was to end. */
+function hasOutlivedSignIn(): boolean {
+  const { sessionGeneration, trackingConsentAccepted } = useAuthStore.getState();
+  const start = resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted);
+  const began = openSession?.sessionGeneration ?? sessionGeneration;
+  return began !== sessionGeneration && start !== null && start !== 'by_hand';
+}
+
 /** What the office has changed in mid-visit, by the end that was planned for later. */
 async function findChange(service: NotificationService, found: PlannedNotice[] | typeof WITHOUT_HOURS) {
   const soon = getAttendancePrivacyNow() + LATE_MS;
   const end = (await service.scheduled()).find(
     (one) => isReminder(one) && one.content.data?.phase === 'cutoff' && Number(one.content.data.dueAt) > soon,
   );
-  if (found === WITHOUT_HOURS) return end && HOURS_WITHDRAWN;
+  if (found === WITHOUT_HOURS) {
+    if (end) return HOURS_WITHDRAWN;
+    // Each process that wakes in the background would tell him again.
+    return starts > 0 && hasOutlivedSignIn() ? STILL_OPEN : undefined;
+  }
   const isByHand = found.some(({ content }) => content.data?.isWatched === false);
   return isByHand && end?.content.data?.isWatched === true ? MADE_MANUAL : undefined;
 }
@@ -74,15 +86,14 @@ const refresh = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
   const found = await readPlan();
   if (!service || !found) return;
-  const plan = found === WITHOUT_HOURS ? [] : found;
-  const signature = JSON.stringify(plan);
+  const signature = JSON.stringify(found);
   if (signature === appliedPlan) return;
   appliedPlan = null;
   const change = await findChange(service, found);
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
-  await applyNoticePlan(service, isReminder, plan);
+  await applyNoticePlan(service, isReminder, found === WITHOUT_HOURS ? [] : found);
   appliedPlan = signature;
 });
 

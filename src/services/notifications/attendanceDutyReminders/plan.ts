@@ -29,6 +29,8 @@ const leftToHimself = (phase: string, title: string): NotificationRequest => ({
 export const HOURS_WITHDRAWN = leftToHimself('withdrawn', 'Programul publicat s-a schimbat');
 export const MADE_MANUAL = leftToHimself('made_manual', 'De acum te pontezi manual');
 
+export const STILL_OPEN = leftToHimself('still_open', 'Ești încă pontat');
+
 const WARNING_MS = 5 * 60_000;
 
 type Phase = 'before_cutoff' | 'cutoff' | 'maximum_cutoff';
