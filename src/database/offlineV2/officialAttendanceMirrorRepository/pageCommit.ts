@@ -59,7 +59,12 @@ async function writeChange(
   now: number,
 ): Promise<void> {
   const { entryId, revision, fingerprint, kind } = change;
-  const stored = await db.first<{ revision: number; fingerprint: string; checkOut: unknown; toldAt: number | null }>(
+  const stored = await db.first<{
+    revision: number;
+    fingerprint: string;
+    checkOut: number | null;
+    toldAt: number | null;
+  }>(
     `SELECT revision, fingerprint, body_json ->> 'checkOut' AS checkOut, ${endToldAt('copy')} AS toldAt
       FROM official_attendance_mirror copy WHERE scope_key = ? AND entry_id = ?`,
     [key, entryId],
@@ -84,7 +89,8 @@ async function writeChange(
       entry && JSON.stringify(entry),
       withdrawal && JSON.stringify(withdrawal),
       now,
-      entry?.checkOut && entry.checkOut === stored?.checkOut ? stored.toldAt : null,
+      // First told without an approval, nothing says when that was: its worker may still have been there.
+      entry?.checkOut && entry.checkOut === stored?.checkOut ? (stored.toldAt ?? stored.checkOut) : null,
     ],
   );
 }

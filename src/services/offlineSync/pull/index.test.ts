@@ -268,19 +268,28 @@ test.each([
   },
 );
 
-test('a visit that the office has ended too early goes on here, also when its hours are approved later', async () => {
-  await recordVisit({ checkIn: Date.now() - 4 * HOUR, checkOut: null });
-  await engine.pushOfflineV2Outbox();
-  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
-  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
-  const { serverEntryId } = (await openVisit())!;
-  const { controls, change } = backend();
-  controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() });
-  await engine.pullData();
-  change((db) => changeEntry(db, db.get('timeEntries', serverEntryId)!, { approvedAt: Date.now() + 2 * HOUR }));
-  await engine.pullData();
-  expect(await openVisit()).not.toBeNull();
-});
+test.each([
+  ['again', true],
+  ['only then', false],
+])(
+  'a visit that the office has ended too early goes on here, also when its hours are approved later: %s',
+  async (_, isApproved) => {
+    await recordVisit({ checkIn: Date.now() - 4 * HOUR, checkOut: null });
+    await engine.pushOfflineV2Outbox();
+    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+    const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+    const { serverEntryId } = (await openVisit())!;
+    const { controls, change } = backend();
+    const approve = (at: number | undefined) =>
+      change((db) => changeEntry(db, db.get('timeEntries', serverEntryId)!, { approvedAt: at }));
+    controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() });
+    if (!isApproved) approve(undefined);
+    await engine.pullData();
+    approve(Date.now() + 2 * HOUR);
+    await engine.pullData();
+    expect(await openVisit()).not.toBeNull();
+  },
+);
 
 test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   ['his worker does', { mode: 'manual' }],
