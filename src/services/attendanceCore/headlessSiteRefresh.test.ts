@@ -103,7 +103,7 @@ describe('the refresh without a screen', () => {
     const day = [{ from: MORNING, to: MORNING + 10 * HOUR }];
     const { companyId, workerId } = WORKER;
 
-    async function refreshAfterStop(end: (stop: AttendancePrivacyDutyStop) => Promise<unknown>) {
+    async function refreshAfterStop(end: (stop: AttendancePrivacyDutyStop) => Promise<unknown>, outcome = 'refreshed') {
       phone = await workingPhone(day);
       onBoard.phone = phone;
       phone.place = SITE_A as typeof FAR_AWAY;
@@ -118,7 +118,7 @@ describe('the refresh without a screen', () => {
       const { id: _id, latitude: lat, longitude: lng } = SITE_A;
       const projects = { rows: [project({ _id, location: { lat, lng } })] };
       query.mockResolvedValue(answer({ projects, config: { runtimePolicy: { privacyPolicy } } }));
-      expect(await refreshSiteSnapshotHeadless()).toBe('refreshed');
+      expect(await refreshSiteSnapshotHeadless()).toBe(outcome);
     }
 
     const openVisit = async () => (await phone.module.getUiProjection()).activeSession;
@@ -128,6 +128,22 @@ describe('the refresh without a screen', () => {
         await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
         await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
       });
+      phone.pass(HOUR);
+      expect(await openVisit()).toBeNull();
+    });
+
+    it('tells a core that refused it again at the next occasion, and he is checked in no second time', async () => {
+      const configureJson = async (config: string, sites: string) =>
+        'privacyDutyStop' in JSON.parse(config)
+          ? { configured: false, reason: 'busy' }
+          : phone.module.configure(JSON.parse(config), JSON.parse(sites));
+      await refreshAfterStop(async (privacyDutyStop) => {
+        await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+        await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+        onBoard.replaced = { configureJson };
+      }, 'failed');
+      onBoard.replaced = {};
+      expect(await refreshSiteSnapshotHeadless()).toBe('refreshed');
       phone.pass(HOUR);
       expect(await openVisit()).toBeNull();
     });

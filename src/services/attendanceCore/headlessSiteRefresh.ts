@@ -52,12 +52,17 @@ function hoursOf(answer: unknown): AttendancePrivacyPolicy | null {
   return policy?.companyId === worker?.companyId && policy?.workerId === worker?.workerId ? policy : null;
 }
 
+/** What the core refuses it is told again at the next occasion, not after the pause. */
+function demandConfigured({ configured, reason }: Record<string, unknown>): void {
+  if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
+}
+
 /** The core knows a duty that the worker has ended by its old name. With a visit open, it never heard of that end. */
 async function keepDutyEnded(session: CapturedSession, privacyPolicy: AttendancePrivacyPolicy): Promise<void> {
   const { activeSession } = await attendanceCoreModule.getUiProjection();
   // Read last: he may take it back at any moment, by checking in.
   const stop = await attendanceCorePartner('pontajModeService').dutyStopUnder(privacyPolicy);
-  if (stop && !activeSession && session.isCurrent()) await attendanceCoreModule.putDutyStop(stop);
+  if (stop && !activeSession && session.isCurrent()) demandConfigured(await attendanceCoreModule.putDutyStop(stop));
 }
 
 async function refresh(): Promise<SiteRefreshOutcome> {
@@ -74,11 +79,9 @@ async function refresh(): Promise<SiteRefreshOutcome> {
   if (!session.isCurrent()) return 'skipped_no_session';
 
   const privacyPolicy = hoursOf(answer);
-  const { configured, reason } = await attendanceCoreModule.configure(
-    { mode: 'native', ...(privacyPolicy && { privacyPolicy }) },
-    sites,
+  demandConfigured(
+    await attendanceCoreModule.configure({ mode: 'native', ...(privacyPolicy && { privacyPolicy }) }, sites),
   );
-  if (configured === false) throw new Error(String(reason ?? 'attendance_core_not_configured'));
   if (privacyPolicy) await keepDutyEnded(session, privacyPolicy);
   await keyValue.setItem(LAST_REFRESH_KEY, String(phoneTime.now())).catch(() => undefined);
   return 'refreshed';
