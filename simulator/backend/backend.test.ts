@@ -333,9 +333,10 @@ function tellVisit(by: 'phone' | 'kiosk', from: number, until: number) {
     };
     return operation(eventType, workers.ion, payload, ids);
   };
+  const check_in = MONDAY_MORNING + from * HOUR;
   return [
-    tell('checkin_create', 'kiosk_checkin', { check_in: MONDAY_MORNING + from * HOUR }),
-    tell('checkout_update', 'kiosk_checkout', { check_out: MONDAY_MORNING + until * HOUR }),
+    tell('checkin_create', 'kiosk_checkin', { check_in }),
+    tell('checkout_update', 'kiosk_checkout', { check_in, check_out: MONDAY_MORNING + until * HOUR }),
   ];
 }
 
@@ -500,16 +501,11 @@ test('who had left before he came by the kiosk has both visits once the phone’
   now += 10 * HOUR;
   const client = connect();
   const kiosk = await signIn(workers.elena);
-  const told = tellVisit('kiosk', 0.2, 8).map(({ payload, ...one }) => ({
-    ...one,
-    payload: { check_in: MONDAY_MORNING + 0.2 * HOUR, ...payload },
-  }));
-  await ingest(client, kiosk, ...told);
+  await ingest(client, kiosk, ...tellVisit('kiosk', 0.2, 8));
   const [came, left] = tellVisit('phone', 0, 0.1);
-  const payload = { check_in: MONDAY_MORNING, ...left!.payload };
   const phone = await signIn(workers.ion);
   const [{ serverEntryId }] = await ingest(client, phone, came!);
-  await ingest(client, phone, { ...left!, payload, serverEntryId });
+  await ingest(client, phone, { ...left!, serverEntryId });
   const [review] = backend.controls.listReviews();
   backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
   expect(paidHours()).toEqual([
@@ -547,6 +543,42 @@ test.each<[string, others: [number, number][], paid: number[][]]>([
   for (const { _id: receiptId } of backend.controls.listReviews())
     backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
   expect(paidHours()).toEqual(paid);
+});
+
+test.each<[string, by: 'phone' | 'kiosk', order: string[], paid: number[][]]>([
+  ['as he worked', 'phone', ['came', 'came within', 'left within', 'left'], [[0, 8, 8]]],
+  ['the longer visit first', 'phone', ['came', 'left', 'left within', 'came within'], [[0, 8, 8]]],
+  ['the shorter visit first', 'phone', ['left within', 'came within', 'left', 'came'], [[0, 8, 8]]],
+  ['the departures first', 'phone', ['left within', 'left', 'came within', 'came'], [[0, 8, 8]]],
+  // Of two tellers the one counts whose hours were adopted last.
+  ['the departures first', 'kiosk', ['left within', 'left', 'came within', 'came'], [[0, 8, 8]]],
+  ['the departures first', 'kiosk', ['left', 'left within', 'came', 'came within'], [[2, 4, 2]]],
+])('no order of adoption opens a visit that never ends: %s, the shorter one by the %s', async (_, by, order, paid) => {
+  now += 10 * HOUR;
+  const client = connect();
+  const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+  const before = book(-2, null);
+  await ingest(client, tokens.phone, ...tellVisit('phone', 0, 8));
+  await ingest(client, tokens[by], ...tellVisit(by, 2, 4));
+  backend.controls.withdrawEntry({ entryId: before });
+  const waiting = backend.controls.listReviews();
+  for (const step of order) {
+    const at = ['came', 'left', 'came within', 'left within'].indexOf(step);
+    backend.controls.resolveReview({ receiptId: waiting[at]!._id, decision: 'adopt_phone' });
+  }
+  expect(paidHours()).toEqual(paid);
+});
+
+test('a day that is adopted by its departure from the kiosk is not paid again when his phone tells of it late', async () => {
+  now += 10 * HOUR;
+  const client = connect();
+  const before = book(-2, null);
+  await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 0, 8));
+  backend.controls.withdrawEntry({ entryId: before });
+  for (const { _id: receiptId } of backend.controls.listReviews().reverse())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  await ingest(client, await signIn(workers.ion), ...tellVisit('phone', 0.1, 8.1));
+  expect(paidHours()).toEqual([[0, 8, 8]]);
 });
 
 test('an adopted visit ends none whose end is not known', async () => {

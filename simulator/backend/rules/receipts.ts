@@ -227,7 +227,9 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   if (!current) {
     if (!worker || !project || checkIn === null)
       throw new Error('The phone does not say where or when the visit began');
-    current = openEntry(db, { worker, project, at: checkIn, ...detailsOf(operation) });
+    // Its arrival may be adopted later, and has to find what the departure opens here.
+    const told = arrivalOf(db, operation)?.operation ?? operation;
+    current = openEntry(db, { worker, project, at: checkIn, ...detailsOf(told) });
   }
   if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
   if (operation.eventType === 'checkout_update' && checkOut !== null) {
@@ -242,7 +244,7 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
 /** The phone's version takes the place of what others have booked, as far as they tell of one time: both would be paid. */
 function replaceBooked(db: Writer, entryId: string | undefined): void {
   const entry = db.get('timeEntries', entryId);
-  if (!entry) return;
+  if (!entry || entry.withdrawn) return;
   for (const booked of bookedBesides(db, entry)) {
     // Its end may still wait for a decision, and until then the office's hours are all there are.
     if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
