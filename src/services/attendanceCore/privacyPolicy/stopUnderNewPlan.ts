@@ -3,8 +3,12 @@ import { officeTime } from '@/utils/time';
 
 type Policy = AttendancePrivacyPolicy | null | undefined;
 
-const isShared = (one: AttendancePrivacyInterval, other: AttendancePrivacyInterval) =>
-  one.projectId === other.projectId && one.startTsUtc < other.endTsUtc && other.startTsUtc < one.endTsUtc;
+/** Mostly the same hours: those of two shifts a day overlap a little, as people come before and leave after each. */
+const isShared = (one: AttendancePrivacyInterval, other: AttendancePrivacyInterval) => {
+  const sharedMs = Math.min(one.endTsUtc, other.endTsUtc) - Math.max(one.startTsUtc, other.startTsUtc);
+  const shorterMs = Math.min(one.endTsUtc - one.startTsUtc, other.endTsUtc - other.startTsUtc);
+  return one.projectId === other.projectId && sharedMs >= shorterMs / 2;
+};
 
 /**
  * The office may plan anew, under another name, the hours that a worker has ended by hand: still on the site, he would be

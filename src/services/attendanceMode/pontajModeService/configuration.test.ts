@@ -116,6 +116,50 @@ test.each<[string, Record<string, [number, number]>, Record<string, [number, num
   expect(mergeServerConfig(current, { mode: 'full_auto' }).privacyDutyStop).toBe(current.privacyDutyStop);
 });
 
+const AM: [number, number] = [700, 1230];
+const PM: [number, number] = [1200, 1730];
+
+test.each<[string, number, Record<string, [number, number]>[], string]>([
+  [
+    'both anew',
+    1100,
+    [
+      { am: AM, pm: PM },
+      { am2: AM, pm2: PM },
+    ],
+    'am2',
+  ],
+  [
+    'both anew over lunch',
+    1210,
+    [
+      { am: AM, pm: PM },
+      { am2: AM, pm2: PM },
+    ],
+    'am2',
+  ],
+  ['both again', 1210, [{ am: AM, pm: PM }, {}, { am2: AM, pm2: PM }], 'am2'],
+  ['the other one beside it', 1210, [{ am: AM }, { am2: AM, pm: PM }], 'am2'],
+  ['it anew twice', 1100, [{ am: AM }, { am2: AM }, { am3: [700, 1300] }], 'am3'],
+])(
+  'of two shifts a day the one that a worker has ended stays ended when the office plans %s',
+  (_, at, plans, dutyId) => {
+    const [current, ...later] = plans.map((duties) => ({
+      ...policy(Object.keys(duties).join(), 10),
+      intervals: Object.entries(duties).map(([id, [startTsUtc, endTsUtc]]) => ({
+        ...{ id, dutyId: id, projectId: 'p1', startTsUtc, endTsUtc, source: 'published_schedule' as const },
+      })),
+    }));
+    const ended: PontajConfig = {
+      ...defaultConfig(),
+      privacyPolicy: current!,
+      privacyDutyStop: { companyId: 'c1', workerId: 'ana', dutyId: 'am', stoppedAt: at },
+    };
+    const config = later.reduce((known, privacyPolicy) => mergeServerConfig(known, { privacyPolicy }), ended);
+    expect(config.privacyDutyStop).toMatchObject({ dutyId });
+  },
+);
+
 describe('a worker who ends the duty while the application still starts', () => {
   const dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: 5 };
   const inForce = { mode: 'semi_auto', privacyPolicy: policy('r1', 10), requirePhoto: true };
