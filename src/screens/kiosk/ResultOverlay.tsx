@@ -16,8 +16,8 @@ import type { ChosenWorker } from './useTerminal';
 interface ResultOverlayProps {
   result: KioskAuthResult;
   arrivedAt: number | undefined;
-  onLeave(worker: ChosenWorker): void;
-  onReturn(worker: ChosenWorker): void;
+  /** He leaves already, or is back already. */
+  onConfirm(worker: ChosenWorker): void;
   /** At work, or away from it. */
   onStay(): void;
 }
@@ -27,16 +27,22 @@ const LOOKS = {
   arrival: { tone: TONES.green, icon: 'enter-outline', title: 'Check-in reușit!' },
   departure: { tone: TONES.amber, icon: 'exit-outline', title: 'Check-out reușit!' },
   doubt: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Vii sau pleci?' },
-  question: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
-  return: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Te-ai întors la lucru?' },
+  isLeaving: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
+  isBack: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Te-ai întors la lucru?' },
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
 
-export function ResultOverlay({ result, arrivedAt, onLeave, onReturn, onStay }: ResultOverlayProps) {
+const QUESTIONS = {
+  isLeaving: { since: 'Ești pontat de la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
+  isBack: { since: 'Ai plecat la {{time}}.', no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
+} as const;
+
+export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
-  const { worker, hoursWorked = 0, error, leavesSoonAfter, returnsSoonAfter } = result;
+  const { worker, hoursWorked = 0, error, question } = result;
   const kind = kindOf(result);
   const { tone, icon, title } = LOOKS[kind];
+  const asked = question && QUESTIONS[question.asks];
   const line = [type.heading, type.centred, kioskStyles.large, styles.ink];
   return (
     <View
@@ -66,22 +72,11 @@ export function ResultOverlay({ result, arrivedAt, onLeave, onReturn, onStay }: 
       {kind === 'doubt' && (
         <FontScaleText style={line}>{copy('Ultima ta tură a rămas fără plecare. Biroul îi trece ora.')}</FontScaleText>
       )}
-      {worker && leavesSoonAfter !== undefined && (
+      {worker && asked && (
         <>
-          <FontScaleText style={line}>
-            {copy('Ești pontat de la {{time}}.', { time: formatWorkerTime(leavesSoonAfter) })}
-          </FontScaleText>
-          <Button label={copy('Rămân la lucru')} size="lg" onPress={onStay} />
-          <Button label={copy('Plec acum')} size="lg" variant="secondary" onPress={() => onLeave(worker)} />
-        </>
-      )}
-      {worker && returnsSoonAfter !== undefined && (
-        <>
-          <FontScaleText style={line}>
-            {copy('Ai plecat la {{time}}.', { time: formatWorkerTime(returnsSoonAfter) })}
-          </FontScaleText>
-          <Button label={copy('Nu, am plecat')} size="lg" onPress={onStay} />
-          <Button label={copy('Da, lucrez din nou')} size="lg" variant="secondary" onPress={() => onReturn(worker)} />
+          <FontScaleText style={line}>{copy(asked.since, { time: formatWorkerTime(question.since) })}</FontScaleText>
+          <Button label={copy(asked.no)} size="lg" onPress={onStay} />
+          <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
         </>
       )}
       <TapShield />
@@ -89,11 +84,9 @@ export function ResultOverlay({ result, arrivedAt, onLeave, onReturn, onStay }: 
   );
 }
 
-function kindOf(result: KioskAuthResult): keyof typeof LOOKS {
-  const { success, isCheckOut, leavesSoonAfter, returnsSoonAfter, isLastLeftToOffice } = result;
+function kindOf({ success, isCheckOut, question, isLastLeftToOffice }: KioskAuthResult): keyof typeof LOOKS {
   if (isLastLeftToOffice) return 'doubt';
-  if (leavesSoonAfter !== undefined) return 'question';
-  if (returnsSoonAfter !== undefined) return 'return';
+  if (question) return question.asks;
   if (!success) return 'failure';
   return isCheckOut ? 'departure' : 'arrival';
 }

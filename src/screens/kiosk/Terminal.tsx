@@ -25,7 +25,7 @@ const MODES = [
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
-  const { choose, pressKey, readCard, leave, comeBack, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
+  const { choose, pressKey, readCard, record, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
   const arrivedAt = view.sessions.find(({ workerId }) => workerId === result?.worker?.id)?.checkInTime;
   return (
     <>
@@ -56,7 +56,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
         </View>
       </ScrollView>
       {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
-      {result && <ResultOverlay {...{ result, arrivedAt }} onLeave={leave} onReturn={comeBack} onStay={stay} />}
+      {result && <ResultOverlay result={result} arrivedAt={arrivedAt} onConfirm={record} onStay={stay} />}
     </>
   );
 }

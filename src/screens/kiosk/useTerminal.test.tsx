@@ -58,10 +58,10 @@ test('whoever is present types his PIN to leave, though the office has taken him
 });
 
 test.each([
-  ['leaves already stays at work', 'leave', { leavesSoonAfter: 0 }],
-  ['is back already stays away', 'comeBack', { returnsSoonAfter: 0 }],
-] as const)('a worker who is asked whether he %s unless he says so', async (_, answer, asked) => {
-  const question = { success: false, worker: ION, ...asked };
+  ['leaves already stays at work', 'isLeaving'],
+  ['is back already stays away', 'isBack'],
+] as const)('a worker who is asked whether he %s unless he says so', async (_, asks) => {
+  const question = { success: false, worker: ION, question: { asks, since: 0 } };
   jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
   const recorded = { success: true, worker: ION };
   const record = jest.spyOn(kioskService, 'processCheckInOut').mockClear().mockResolvedValue(recorded);
@@ -78,7 +78,7 @@ test.each([
   expect(record).not.toHaveBeenCalled();
 
   await ask();
-  act(() => result.current[answer](ION));
+  act(() => result.current.record(ION));
   await pass(0);
   expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
   expect(result.current.result).toBe(recorded);

@@ -66,13 +66,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
-    const isQuestion = (result.leavesSoonAfter ?? result.returnsSoonAfter) !== undefined;
     const timer = timers.setTimeout(
       () => {
         setResult(null);
-        if (result.success || isQuestion) choose(null);
+        if (result.success || result.question) choose(null);
       },
-      isQuestion ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
+      result.question ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
     );
     return () => timers.clearTimeout(timer);
   }, [result, choose]);
@@ -179,8 +178,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     choose,
     pressKey,
     readCard,
-    leave: record,
-    comeBack: record,
+    record,
     stay,
     switchMode,
     closeQuestion: () => setAskedToSignOut(false),

@@ -81,7 +81,7 @@ test.each([
   offset.mockReturnValue(-HOUR);
   pass(HOUR + MINUTE);
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({
-    leavesSoonAfter: current.phone.now - MINUTE,
+    question: { asks: 'isLeaving', since: current.phone.now - MINUTE },
   });
   pass(7 * HOUR - MINUTE);
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 7 });
@@ -93,9 +93,9 @@ test('whoever shows himself again to be sure is asked whether he leaves, and sta
   const cameAt = current.phone.now;
   await kiosk.authenticateWithPin('dan', DAN.pin);
   pass(MINUTE);
-  const question = { success: false, worker: { id: 'dan', name: 'Dan' }, leavesSoonAfter: cameAt };
-  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(question);
-  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(question);
+  const asked = { success: false, worker: { id: 'dan', name: 'Dan' }, question: { asks: 'isLeaving', since: cameAt } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(asked);
+  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(asked);
   expect(present(kiosk)).toEqual(['dan']);
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: true });
 });
@@ -108,9 +108,9 @@ test('whoever shows himself again when he has left is asked whether he is back, 
   await kiosk.authenticateWithPin('dan', DAN.pin);
   pass(MINUTE);
   kiosk = await start();
-  const question = { success: false, worker: { id: 'dan', name: 'Dan' }, returnsSoonAfter: leftAt };
-  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(question);
-  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(question);
+  const asked = { success: false, worker: { id: 'dan', name: 'Dan' }, question: { asks: 'isBack', since: leftAt } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(asked);
+  expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(asked);
   expect(present(kiosk)).toEqual([]);
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
 });
@@ -119,8 +119,12 @@ test('a visit that the core has cut off is recorded as interrupted, and the next
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('eva', EVA.pin);
   pass(30 * HOUR);
-  const arrival = { success: true, isCheckOut: false, leavesSoonAfter: current.phone.now, isLastLeftToOffice: true };
-  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject(arrival);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({
+    success: true,
+    isCheckOut: false,
+    question: { asks: 'isLeaving', since: current.phone.now },
+    isLastLeftToOffice: true,
+  });
 
   const engine = createEngine();
   await engine.pushAttendanceCoreOutbox();

@@ -22,7 +22,6 @@ import { checkIn, checkOut } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
-/** Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. */
 const SOON_MS = 5 * 60_000;
 const isJustNow = (since: number | undefined): since is number =>
   since !== undefined && !isWaitOver({ since, lengthMs: SOON_MS });
@@ -113,12 +112,12 @@ export class KioskService {
   }
 
   private async recognised(id: string, name: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
-    const question = { success: false, worker: { id, name } };
+    const worker = { id, name };
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && asClockStandsNow(session.checkInTime, session.clockOffsetMs);
-    if (isJustNow(cameAt)) return { ...question, leavesSoonAfter: cameAt };
+    if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
     const leftAt = session ? undefined : this.lastDepartureOf(id);
-    if (isJustNow(leftAt)) return { ...question, returnsSoonAfter: leftAt };
+    if (isJustNow(leftAt)) return { success: false, worker, question: { asks: 'isBack', since: leftAt } };
     return this.processCheckInOut(id, name, authMethod);
   }
 

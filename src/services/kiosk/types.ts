@@ -68,16 +68,21 @@ export interface KioskStatus {
   config?: KioskConfig;
 }
 
+/** Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. */
+export interface KioskQuestion {
+  asks: 'isLeaving' | 'isBack';
+  /** When he came, or left. */
+  since: number;
+}
+
 export interface KioskAuthResult {
   success: boolean;
   worker?: { id: string; name: string };
   isCheckOut?: boolean;
   hoursWorked?: number;
   error?: string;
-  /** He came at that moment, just now. Nothing is recorded before he has said that he is leaving. */
-  leavesSoonAfter?: number;
-  /** He left at that moment, just now. Nothing is recorded before he has said that he is back at work. */
-  returnsSoonAfter?: number;
+  /** Nothing more is recorded before he has said yes. */
+  question?: KioskQuestion;
   /** His last visit had no end, and the office will see to its hours. */
   isLastLeftToOffice?: true;
   /** The wait for a card was ended: there is nothing to tell. */

@@ -51,8 +51,9 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
  */
 async function beginAnew(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
   const arrival = await checkIn(store, visitor);
-  const leavesSoonAfter = store.sessions.value.get(visitor.workerId)?.checkInTime;
-  return arrival.success ? { ...arrival, leavesSoonAfter, isLastLeftToOffice: true } : arrival;
+  const since = store.sessions.value.get(visitor.workerId)?.checkInTime;
+  if (!arrival.success || since === undefined) return arrival;
+  return { ...arrival, question: { asks: 'isLeaving', since }, isLastLeftToOffice: true };
 }
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {

@@ -56,15 +56,14 @@ export async function startKiosk(site: Kept) {
       const pad = await read((terminal) => terminal.worker && terminal);
       for (const digit of pin) pad?.pressKey(digit as '1');
       let answer = await read(({ result }) => result);
-      const isAskedToLeave = answer?.leavesSoonAfter !== undefined;
-      if (isAskedToLeave || answer?.returnsSoonAfter !== undefined) {
-        if (isLeaving !== isAskedToLeave) {
+      if (answer?.question) {
+        if (isLeaving !== (answer.question.asks === 'isLeaving')) {
           shown.terminal!.stay();
           return isLeaving ? 'left' : 'came';
         }
-        const question = answer;
-        shown.terminal![isLeaving ? 'leave' : 'comeBack'](worker);
-        answer = await read(({ result }) => result !== question && result);
+        const asked = answer;
+        shown.terminal!.record(worker);
+        answer = await read(({ result }) => result !== asked && result);
       }
       if (!answer?.success) {
         console.log(`The kiosk says: ${answer?.error}`);
