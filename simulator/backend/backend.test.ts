@@ -8,6 +8,7 @@ import { WebSocket } from 'ws';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { action } from './define';
 import { type Backend, type BackendOptions, createBackend, DEMONSTRATION } from './index';
+import { workerSpokenFor } from './rules/kiosk';
 
 const { company, sites, workers } = DEMONSTRATION;
 const MINUTE = 60_000;
@@ -761,6 +762,36 @@ test('nobody sees or changes the attendance of another worker', async () => {
     client.mutation(anyApi.timeEntries.checkOut, { id: serverEntryId, sessionToken: andrei, operationId: 'op_x' }),
   ).rejects.toThrow('Entry not found');
   expect(entriesSince(now)[0].checkOut).toBeUndefined();
+});
+
+test('a departure that names a colleague’s visit is not taken for his, and waits for a person on its own day', async () => {
+  const client = connect();
+  const [ion, andrei] = [await signIn(workers.ion), await signIn(workers.andrei)];
+  const yesterday = now - 10 * HOUR;
+  const came = operation('checkin_create', workers.andrei, { check_in: yesterday });
+  const [{ serverEntryId }] = await ingest(client, andrei, came);
+  backend.controls.correctEntry({ entryId: serverEntryId, checkOut: now - HOUR });
+  const leaves = (workerId: string, mobileSessionId: string) =>
+    operation('checkout_update', workerId, { check_out: now }, { mobileSessionId, serverEntryId });
+  expect(await ingest(client, andrei, leaves(workers.andrei, 'visit_1'))).toMatchObject([{ status: 'needs_review' }]);
+  expect(await ingest(client, ion, leaves(workers.ion, 'visit_2'))).toMatchObject([{ status: 'needs_review' }]);
+
+  const month = { sessionToken: ion, monthKey: '2026-03' };
+  const days = await client.query(anyApi.secureTimeEntries.getMyMonthPayrollForSession, month);
+  const inReview = days.filter(({ status }: { status: string }) => status === 'needs_review');
+  expect(inReview).toMatchObject([{ dayKey: '2026-03-02' }]);
+});
+
+test('a kiosk speaks for no worker of another firm, though it names his visit', async () => {
+  const [came, left] = tellVisit('kiosk', -1, 0);
+  await ingest(connect(), await signIn(workers.elena), came!);
+  const speaksFor = (companyId: string) =>
+    backend.change((db) => {
+      db.patch('projects', sites.titan, { companyId });
+      const keeper = { ...db.get('workers', workers.elena)!, companyId };
+      return workerSpokenFor(db, keeper, { ...left!, companyId, projectId: sites.titan })?._id;
+    });
+  expect([speaksFor(company), speaksFor('another firm')]).toEqual([workers.ion, undefined]);
 });
 
 test('a session ends for every kind of call at once, and a lost new token locks nobody out', async () => {

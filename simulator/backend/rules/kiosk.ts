@@ -37,8 +37,11 @@ export function workerSpokenFor(db: Reader, sender: Worker, operation: Attendanc
 }
 
 /** Whoever has come by the kiosk leaves by it, also when he is no longer on the roster. */
-function hasComeByKiosk(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): boolean {
+function hasComeByKiosk(db: Reader, { companyId, workerId, mobileSessionId }: AttendanceOperation): boolean {
   const isThisVisit = (entry: Document<'timeEntries'>) =>
-    entry.workerId === workerId && entry.source === 'kiosk' && entry.mobileSessionId === mobileSessionId;
+    entry.companyId === companyId &&
+    entry.workerId === workerId &&
+    entry.source === 'kiosk' &&
+    entry.mobileSessionId === mobileSessionId;
   return Boolean(mobileSessionId) && db.first('timeEntries', isThisVisit) !== null;
 }

@@ -181,12 +181,14 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
 
 /** Of one departure both kiosk and phone may tell. A person decides about it by the word of the first. */
 function askedOnce(db: Reader, operation: AttendanceOperation, verdict: Verdict): Verdict {
+  if (verdict.status !== 'needs_review') return verdict;
   const entryOf = (left: AttendanceOperation) => left.serverEntryId ?? arrivalOf(db, left)?.serverEntryId;
   const serverEntryId = entryOf(operation);
   const at = checkOutTimeOf(operation);
-  if (verdict.status !== 'needs_review' || !serverEntryId || at === null) return verdict;
+  if (!serverEntryId || at === null) return verdict;
   const isSameDeparture = (receipt: Receipt) =>
     isAwaitingDecision(receipt) &&
+    receipt.workerId === operation.workerId &&
     receipt.operation.eventType === 'checkout_update' &&
     receipt.operation.mobileSessionId !== operation.mobileSessionId &&
     entryOf(receipt.operation) === serverEntryId &&

@@ -94,9 +94,11 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   });
 }
 
-function dayOfOperation(db: Reader, { operation, serverEntryId, acceptedAt }: Receipt): string {
+function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, acceptedAt }: Receipt): string {
   const entry = db.get('timeEntries', serverEntryId ?? operation.serverEntryId);
-  return entry ? dayOf(entry) : toRomaniaDateKey(finiteOrNull(operation.payload.check_in) ?? acceptedAt);
+  return entry?.workerId === workerId
+    ? dayOf(entry)
+    : toRomaniaDateKey(finiteOrNull(operation.payload.check_in) ?? acceptedAt);
 }
 
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
