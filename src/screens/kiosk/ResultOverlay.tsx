@@ -74,7 +74,9 @@ export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOv
       )}
       {worker && asked && (
         <>
-          <FontScaleText style={line}>{copy(asked.since, { time: formatWorkerTime(question.since) })}</FontScaleText>
+          {question.since !== undefined && (
+            <FontScaleText style={line}>{copy(asked.since, { time: formatWorkerTime(question.since) })}</FontScaleText>
+          )}
           <Button label={copy(asked.no)} size="lg" onPress={onStay} />
           <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
         </>

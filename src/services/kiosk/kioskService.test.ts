@@ -3,6 +3,7 @@ import { pbkdf2Sync } from 'node:crypto';
 import { HOUR, MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
+import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
@@ -112,6 +113,47 @@ test('whoever shows himself again when he has left is asked whether he is back, 
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(asked);
   expect(await showCard(kiosk, DAN.nfcCardUid)).toEqual(asked);
   expect(present(kiosk)).toEqual([]);
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
+});
+
+test.each([HOUR, -HOUR])('who has left is asked also where the clock has been set by %d meanwhile', async (setByMs) => {
+  const kiosk = await setUp();
+  const { phone: clocks } = current;
+  const offset = jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(0);
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const leftAt = clocks.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  jest.spyOn(clock, 'now').mockImplementation(() => clocks.now + setByMs);
+  offset.mockReturnValue(-setByMs);
+  pass(MINUTE);
+  const question = { asks: 'isBack', since: leftAt + setByMs };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question });
+  offset.mockRestore();
+});
+
+test('a departure of which a killed kiosk has not heard is no arrival when its worker tries again', async () => {
+  let kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const { module } = current.phone;
+  const hasLeft = new Promise<void>((resolve) => {
+    const submitManualFallback = async (command: NativeManualFallbackCommand) => {
+      await module.submitManualFallback(command);
+      resolve();
+      return new Promise(() => undefined);
+    };
+    onBoard.replaced = { submitManualFallback };
+  });
+  void kiosk.authenticateWithPin('dan', DAN.pin);
+  await hasLeft;
+  onBoard.replaced = {};
+
+  kiosk = await start();
+  for (let tries = 0; tries < 2; tries += 1) {
+    expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isBack' } });
+    expect(present(kiosk)).toEqual([]);
+  }
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
 });
 

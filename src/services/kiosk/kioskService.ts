@@ -286,7 +286,8 @@ export class KioskService {
 
   private lastDepartureOf(workerId: string): number | undefined {
     const log = this.ownStore()?.log.value ?? [];
-    return log.findLast((entry) => entry.workerId === workerId && entry.action === 'check_out')?.timestamp;
+    const last = log.findLast((entry) => entry.workerId === workerId && entry.action === 'check_out');
+    return last && asClockStandsNow(last.timestamp, last.clockOffsetMs);
   }
 
   private isOfAnotherCompany(): boolean {

@@ -1,5 +1,6 @@
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { isForgiven, resumed } from './pins';
 import { StoredValue, storedTable } from './storedValue';
 import type { KioskActivityEntry, KioskConfig, KioskPinAttempts, KioskSession, KioskWorkerPin } from './types';
@@ -42,9 +43,10 @@ export class KioskStore {
     return (await this.sessions.save()) || this.sessions.save();
   }
 
-  async logActivity(entry: Omit<KioskActivityEntry, 'timestamp'>): Promise<void> {
+  async logActivity(entry: Omit<KioskActivityEntry, 'timestamp' | 'clockOffsetMs'>): Promise<void> {
     const { log } = this;
-    log.value = [...log.value, { timestamp: phoneTime.now(), ...entry }].slice(-LONGEST_LOG);
+    const clockOffsetMs = serverTimeOffsetService.likelyOffsetMs() ?? undefined;
+    log.value = [...log.value, { timestamp: phoneTime.now(), clockOffsetMs, ...entry }].slice(-LONGEST_LOG);
     if (await log.save()) return;
     log.value = log.value.slice(-LONGEST_LOG_WHEN_FULL);
     await log.save();

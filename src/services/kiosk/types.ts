@@ -42,6 +42,8 @@ export interface KioskSession {
 
 export interface KioskActivityEntry {
   timestamp: number;
+  /** As a session has it. */
+  clockOffsetMs?: number;
   workerId: string;
   workerName: string;
   action: 'check_in' | 'check_out' | 'failed_auth';
@@ -71,8 +73,8 @@ export interface KioskStatus {
 /** Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. */
 export interface KioskQuestion {
   asks: 'isLeaving' | 'isBack';
-  /** When he came, or left. */
-  since: number;
+  /** When he came, or left; absent where only the core has noted it. */
+  since?: number;
 }
 
 export interface KioskAuthResult {

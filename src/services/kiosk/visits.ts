@@ -56,6 +56,12 @@ async function beginAnew(store: KioskStore, visitor: Visitor): Promise<KioskAuth
   return { ...arrival, question: { asks: 'isLeaving', since }, isLastLeftToOffice: true };
 }
 
+/** His departure is recorded, and the kiosk was killed before it heard. Told to try again, he would be checked in. */
+async function askIfBack(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
+  await store.logActivity({ ...visitor, action: 'check_out' });
+  return { success: false, worker: workerOf(visitor), question: { asks: 'isBack' } };
+}
+
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
   const hoursWorked = Math.max(0, (now - asClockStandsNow(session.checkInTime, session.clockOffsetMs)) / HOUR_MS);
@@ -66,7 +72,8 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       // Else the worker would be present for ever, and could never check in again.
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
-      if (!session.isOffRoster && (await isForgotten(session.checkInTime, now))) return beginAnew(store, visitor);
+      if (session.isOffRoster) return failure(KIOSK_ERRORS.handOff);
+      return (await isForgotten(session.checkInTime, now)) ? beginAnew(store, visitor) : askIfBack(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }
