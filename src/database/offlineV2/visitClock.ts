@@ -10,7 +10,7 @@ import {
  * no check-in here, and is in the phone's of now: it follows that before the core's word is held against it.
  */
 export function clockOffsetOfVisit(checkInPayloadJson: string | null | undefined): number | null {
-  if (!checkInPayloadJson) return serverTimeOffsetService.currentOffsetMs();
+  if (!checkInPayloadJson) return serverTimeOffsetService.likelyOffsetMs();
   return finiteOrNull(JSON.parse(checkInPayloadJson)[CAPTURE_OFFSET_PAYLOAD_KEY]);
 }
 

@@ -56,8 +56,9 @@ export class ServerTimeOffsetService {
   }
 
   /**
-   * The same, or by what the core has kept where the application was started again without a network. It must never stand
-   * beside a time of attendance as its `device_clock_offset_ms`: the core tells of each how wrong the clock was then.
+   * The same, or by what the core has kept where the application was started again without a network. It may stand beside a
+   * time of attendance as its `device_clock_offset_ms` only where that was put by the clock of now (`visitClock.ts`): the
+   * core tells of each other how wrong the clock was then.
    */
   likelyOffsetMs(): number | null {
     const offsetMs = this.currentOffsetMs();

@@ -236,7 +236,7 @@ export async function followPhoneClock(
   context: StoreContext,
   { companyId, workerId, toldArrival = null }: Worker & { toldArrival?: number | null },
 ): Promise<void> {
-  if (serverTimeOffsetService.currentOffsetMs() === null) return;
+  if (serverTimeOffsetService.likelyOffsetMs() === null) return;
   const database = await context.getDb();
   if (!(await hasOpenVisit(database, { companyId, workerId }))) return;
   await prepareOfficialAttendanceTables(database);
@@ -319,7 +319,7 @@ interface Worker {
  * has not corrected that.
  */
 function phoneIsAheadMs(): string {
-  const offsetMs = serverTimeOffsetService.currentOffsetMs();
+  const offsetMs = serverTimeOffsetService.likelyOffsetMs();
   if (offsetMs === null) return `iif(${IS_CORRECTED}, 0, e.check_in_ts - json_extract(o.body_json, '$.checkIn'))`;
   return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
 }

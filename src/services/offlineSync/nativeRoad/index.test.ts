@@ -186,6 +186,10 @@ test.each([
   expect(await unresolved()).toEqual([]);
 });
 
+type KnownBy = 'currentOffsetMs' | 'likelyOffsetMs';
+/** After a start without a network the application has measured nothing yet. */
+const ONLY_BY_CORE: KnownBy = 'likelyOffsetMs';
+
 const HAS_LEFT = { how: 'left', until: CAME + 8 * HOUR + 30 * MINUTE, state: 'closed', operations: 'checkout_update' };
 
 test.each([
@@ -253,17 +257,18 @@ test.each([
   },
 );
 
-test.each([
+test.each<{ wallError: number; stay: number; isNoticedBefore?: boolean; knownBy?: KnownBy }>([
   { wallError: 5 * HOUR, stay: HOUR },
   { wallError: 5 * HOUR, stay: 8 * HOUR },
   { wallError: -5 * HOUR, stay: HOUR },
   { wallError: 5 * HOUR, stay: HOUR, isNoticedBefore: true },
   { wallError: -5 * HOUR, stay: HOUR, isNoticedBefore: true },
+  { wallError: -5 * HOUR, stay: HOUR, knownBy: ONLY_BY_CORE },
 ])(
   'whom the kiosk had checked in leaves that visit, though the clock was set right since the phone took it over: %j',
-  async ({ wallError, stay, isNoticedBefore = false }) => {
+  async ({ wallError, stay, isNoticedBefore = false, knownBy = 'currentOffsetMs' }) => {
     const { phone } = current;
-    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
+    jest.spyOn(serverTimeOffsetService, knownBy).mockImplementation(() => -phone.wallError);
     phone.wallError = wallError;
     await comeByKiosk(CAME - HOUR, SITE_A, 'kiosk', CAME - HOUR + wallError);
     if (!isNoticedBefore) phone.wallError = 0;
@@ -392,29 +397,32 @@ test('who ends a visit by the kiosk by hand has one, though the clock was set be
   expect(await unresolved()).toEqual([]);
 });
 
-test('who worked before he came by the kiosk has both, though a clock that was ahead told of it', async () => {
-  const { phone } = current;
-  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockImplementation(() => -phone.wallError);
-  phone.wallError = 5 * HOUR;
-  phone.passUntil(CAME);
-  goTo(phone, SITE_A, CAME + 2 * HOUR);
-  goTo(phone, FAR_AWAY, CAME + 4 * HOUR);
-  phone.wallError = 0;
-  const atKiosk = { checkIn: CAME + 4 * HOUR, checkOut: CAME + 8 * HOUR };
-  const serverEntryId = await comeByKiosk(atKiosk.checkIn);
-  phone.passUntil(CAME + 6 * HOUR);
-  await createEngine().materializeAttendanceCoreOutboxToLocal();
-  expect(await visitsInLedger()).toMatchObject([{ checkIn: atKiosk.checkIn, checkOut: null }]);
-  await copyOfficialEntry(serverEntryId, { ...atKiosk, hoursWorked: 4 });
-  phone.passUntil(CAME + 9 * HOUR);
-  await offlineV2Store.endMirroredVisits(WORKER);
-  await createEngine().materializeAttendanceCoreOutboxToLocal();
-  expect(await visitsInLedger()).toMatchObject([
-    { ...atKiosk, state: 'closed' },
-    { state: 'closed', operations: 'checkin_create,checkout_update' },
-  ]);
-  expect(await unresolved()).toEqual([]);
-});
+test.each<KnownBy>(['currentOffsetMs', ONLY_BY_CORE])(
+  'who worked before he came by the kiosk has both, though a clock that was ahead told of it (%s)',
+  async (knownBy) => {
+    const { phone } = current;
+    jest.spyOn(serverTimeOffsetService, knownBy).mockImplementation(() => -phone.wallError);
+    phone.wallError = 5 * HOUR;
+    phone.passUntil(CAME);
+    goTo(phone, SITE_A, CAME + 2 * HOUR);
+    goTo(phone, FAR_AWAY, CAME + 4 * HOUR);
+    phone.wallError = 0;
+    const atKiosk = { checkIn: CAME + 4 * HOUR, checkOut: CAME + 8 * HOUR };
+    const serverEntryId = await comeByKiosk(atKiosk.checkIn);
+    phone.passUntil(CAME + 6 * HOUR);
+    await createEngine().materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([{ checkIn: atKiosk.checkIn, checkOut: null }]);
+    await copyOfficialEntry(serverEntryId, { ...atKiosk, hoursWorked: 4 });
+    phone.passUntil(CAME + 9 * HOUR);
+    await offlineV2Store.endMirroredVisits(WORKER);
+    await createEngine().materializeAttendanceCoreOutboxToLocal();
+    expect(await visitsInLedger()).toMatchObject([
+      { ...atKiosk, state: 'closed' },
+      { state: 'closed', operations: 'checkin_create,checkout_update' },
+    ]);
+    expect(await unresolved()).toEqual([]);
+  },
+);
 
 test('who has left a visit by the kiosk and comes back has two, though the clock was set back in between', async () => {
   const { phone } = current;
