@@ -100,7 +100,7 @@ async function adopt(
     const isOpen = status === 'exact' || status === 'single_compatible';
     return isOpen && entry ? linkedTo(session, entry) : null;
   }
-  const nativeCheckIn = await findNativeCheckIn(session);
+  const nativeCheckIn = await findNativeRow(session, 'checkin');
   if (nativeCheckIn) {
     // Under its own name the check-in is known again when the core offers it, here and on the server.
     const options = offlineSyncService.normalizeMaterializationOptions({ claimOwner: 'session_adoption' });
@@ -122,12 +122,15 @@ async function adopt(
   return withLinks(session, written);
 }
 
-/** The core's record of how the session began, as long as it has not been handed over. */
-async function findNativeCheckIn(session: ActiveSession): Promise<NativeAttendanceOutboxRow | undefined> {
+/** The core's record of how the session began or ended, as long as it has not been handed over. */
+export async function findNativeRow(
+  session: ActiveSession,
+  action: 'checkin' | 'checkout',
+): Promise<NativeAttendanceOutboxRow | undefined> {
   const rows = await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, session.workerId);
   return rows.find((row) => {
-    const { action, projectId, checkInTs } = normalizeNativeAttendancePayload(row.payload);
-    return action === 'checkin' && isSameArrival({ projectId, checkInTs }, visitOf(session));
+    const { projectId, checkInTs, ...told } = normalizeNativeAttendancePayload(row.payload);
+    return told.action === action && isSameArrival({ projectId, checkInTs }, visitOf(session));
   });
 }
 

@@ -4,6 +4,7 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { findNativeRow } from '@/services/sessionAuthority/sessionAuthorityResolver/linkage';
 import {
   mapNativeProjectionToActiveSession,
   sessionsMatch,
@@ -134,14 +135,23 @@ export async function clearExplicitDutyStop(
 }
 
 /** The office, a kiosk or a later duty has checked him in since: unseen, he could not be seen to leave. */
-export function resumeDutyWith(service: TimeTrackingService, session: ActiveSession): void {
+export async function resumeDutyWith(service: TimeTrackingService, session: ActiveSession): Promise<void> {
   const { workerId, checkInTime } = session;
   const stoppedAt = attempt(momentOfStop) ?? null;
   const owner = readSignedInWorker();
   if (stoppedAt === null || checkInTime <= stoppedAt || owner?.workerId !== workerId) return;
   // With a clock that was set since, the very visit that he ends has begun after its end.
   if (sessionsMatch(service.endedByHand, session)) return;
-  void service.clearExplicitDutyStop(owner.companyId, workerId);
+  // As has one that he ended before the process died.
+  const isEnded = await findNativeRow(session, 'checkout').catch(() => undefined);
+  if (!isEnded && momentOfStop() === stoppedAt) await service.clearExplicitDutyStop(owner.companyId, workerId);
+}
+
+/** Without a core: the process died before it had ended the visit, which goes on. */
+export async function resumeDutyAtStart(service: TimeTrackingService): Promise<void> {
+  const { activeSession, endedByHand } = service;
+  if (isAttendanceCoreNativeAvailable() || !activeSession || endedByHand) return;
+  await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, activeSession.workerId);
 }
 
 /**

@@ -26,7 +26,7 @@ export function holdSession(service: TimeTrackingService, session: ActiveSession
   if (session ? previous && !sessionsMatch(previous, session) : previous || service.trackingRuntimeSessionKey) {
     service.stopTrackingRuntime(previous);
   }
-  if (session) resumeDutyWith(service, session);
+  if (session) void resumeDutyWith(service, session);
 }
 
 /** Asks again when a check-in or check-out ended in the meantime: the answer would be of the time before it. */

@@ -6,7 +6,7 @@ import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
-import { takeBackUnheardStop } from './dutyStop';
+import { resumeDutyAtStart, takeBackUnheardStop } from './dutyStop';
 import { forgetStoredSession, holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
@@ -41,6 +41,7 @@ export async function takeUpSession(
     return;
   }
   if (snapshot) await takeUpSnapshot(snapshot, startupDisposition === 'unresolved_preserve');
+  await resumeDutyAtStart(service);
   void service.ensureTrackingRuntimeForSession(service.activeSession);
 }
 

@@ -259,6 +259,19 @@ test.each([
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 
+test('an end of duty stands where the process died before the ledger had it, and the clock was set back before', async () => {
+  await atWork();
+  jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - 24 * HOUR);
+  const submit = () =>
+    attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId: SITE_A.id });
+  await endDutyWith(service, submit);
+  service = new TimeTrackingService();
+  await service.initialize();
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+});
+
 test.each<[string, () => unknown]>([
   [
     'a check-out',

@@ -114,6 +114,21 @@ test('a check-out by hand that is refused leaves the duty standing, and the work
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 
+test('a check-out by hand that Android cuts off leaves the duty standing, and the worker is seen as before', async () => {
+  await checkIn();
+  now += HOUR;
+  const cutOff = jest.spyOn(service, 'legacyCheckOut').mockReturnValue(new Promise(() => undefined));
+  void service.checkOut();
+  await until(() => expect(cutOff).toHaveBeenCalled());
+  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+  sensors = new Sensors();
+  replaceTimeTrackingPartners({ offlineSyncService, activitySensing: sensors.services });
+  service = new TimeTrackingService();
+  await service.initialize();
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+});
+
 test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
   await checkIn();
   now += 24 * HOUR;
