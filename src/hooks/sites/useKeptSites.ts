@@ -13,7 +13,8 @@ import { useSessionOwner } from '../useSessionOwner';
 export function useKeptSites(): SiteRow[] {
   const owner = useSessionOwner();
   const isOnline = usePhoneIsOnline();
-  const { localProjects, manualAttendanceScope: scope } = useOfflineProjects();
+  // With a network the map packs follow the same sites, and keep the phone's copy fresh beside every screen.
+  const { localProjects, manualAttendanceScope: scope } = useOfflineProjects({ enabled: !isOnline });
   return useMemo(() => {
     if (isOnline || scope?.kind !== 'assigned') return [];
     const open = localProjects.filter(isOpenForWork);
