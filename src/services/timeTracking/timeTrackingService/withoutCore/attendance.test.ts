@@ -129,6 +129,18 @@ test('a check-out by hand that Android cuts off leaves the duty standing, and th
   await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
 });
 
+test('a refused check-out by hand is answered also when the phone never says that the duty is stored', async () => {
+  await checkIn();
+  jest.spyOn(offlineDb, 'getReadOnlyMode').mockReturnValue(true);
+  const { setConfig } = pontajModeService;
+  jest.spyOn(pontajModeService, 'setConfig').mockImplementation(async (change) => {
+    await setConfig.call(pontajModeService, change);
+    if (change.privacyDutyStop === null) await new Promise(() => undefined);
+  });
+  expect(await service.checkOut()).toMatchObject({ success: false });
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
 test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
   await checkIn();
   now += 24 * HOUR;

@@ -47,7 +47,9 @@ export async function checkOut(
   const { privacyDutyStop } = pontajModeService.getConfig();
   if (endsDuty) await service.stopExplicitDuty();
   const result = await service.legacyCheckOut(notes, options);
-  if (endsDuty && !result.success && service.isCheckedIn()) await putDutyStop(privacyDutyStop);
+  if (endsDuty && !result.success && service.isCheckedIn()) {
+    await answerWithin(putDutyStop(privacyDutyStop), SIDECAR_STOP_LIMIT_MS);
+  }
   return result;
 }
 
