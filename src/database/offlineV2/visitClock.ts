@@ -16,7 +16,8 @@ export function clockOffsetOfVisit(checkInPayloadJson: string | null | undefined
 
 /**
  * When a recorded moment was by the phone's clock as it stands now, in which every visit is that has no check-in here. Takes
- * how wrong the clock was that recorded it.
+ * how wrong the clock was that recorded it. Only to hold visits against one another: a clock that is off by more than half a
+ * day is used for none of them. For how long one has lasted, that difference counts, too (`asClockStandsNow`).
  */
 export function byClockOfNow(recordedMoment: number, clockOffsetMs: number | null = null): number {
   return asOtherClock(recordedMoment, clockOffsetMs, clockOffsetOfVisit(null));

@@ -3,6 +3,7 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { lenientNumber } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { asClockStandsNow } from '@/utils/time';
 
 /** What the office has made of an entry. */
 export interface JudgedEntry {
@@ -66,12 +67,20 @@ export interface VisitTimes {
   operationalState?: string | null;
   /** The office's entry is open, and the phone has seen the worker leave since. */
   hasLeft?: boolean;
+  /** Of a row of the phone's ledger, and by which clock that is: the office tells its own time. */
+  _isCanonicalLocal?: unknown;
+  clockOffsetMs?: number;
 }
 
-/** Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. */
-export function isRunningShift({ checkIn, checkOut, operationalState, hasLeft }: VisitTimes, now: number): boolean {
+/**
+ * Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. It takes the
+ * time by the phone's clock.
+ */
+export function isRunningShift(entry: VisitTimes, now: number): boolean {
+  const { checkIn, checkOut, operationalState, hasLeft, _isCanonicalLocal: isOfPhone, clockOffsetMs } = entry;
   if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
-  return toRomaniaDateKey(checkIn) === toRomaniaDateKey(now) || now - checkIn <= longestKnownShiftMs();
+  const cameAt = asClockStandsNow(checkIn, isOfPhone ? clockOffsetMs : 0);
+  return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 
 /** Whole minutes of the break that the entry itself records; null without one. */

@@ -117,7 +117,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const offsetThenMs = toldByOffice ? 0 : local ? ledger.open?.clockOffsetMs : undefined;
+  const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
@@ -156,7 +156,9 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   const isActive = isOwn(entry) && isAttendanceOperationallyActive(entry.checkOutTs, entry.operationalState);
   // The two are read side by side: a row that has ended since is the newer one.
   const open = isActive && (!row || isOpen(row)) ? entry : null;
-  return { rows: [...byEntry.values()], open, isEmpty: !latest && !open };
+  // Only the row tells it of a visit that began at a kiosk.
+  const openOffsetMs = open?.clockOffsetMs ?? row?.clockOffsetMs;
+  return { rows: [...byEntry.values()], open, openOffsetMs, isEmpty: !latest && !open };
 }
 
 /** The phone goes on knowing its visit by its own arrival, whatever the office has made of that. */

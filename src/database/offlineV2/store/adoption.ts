@@ -267,9 +267,10 @@ export async function followPhoneClock(
   }
 }
 
-const IS_CORRECTED = "ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) > 0";
+export const IS_CORRECTED = "ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) > 0";
 
-const IS_OF_SERVER = 'NOT EXISTS (SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id)';
+export const IS_OF_SERVER = `NOT EXISTS (SELECT 1 FROM outbox_v2 own
+  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id)`;
 
 /** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
 const AFTERWARDS_MS = 3_600_000;

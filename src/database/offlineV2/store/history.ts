@@ -3,6 +3,7 @@ import { isFilled } from '@/utils/plainData';
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
+import { IS_CORRECTED, IS_OF_SERVER } from './adoption';
 import type { StoreContext } from './context';
 import { CLOCK_OFFSET } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
@@ -207,6 +208,13 @@ const IS_WITHDRAWN = `EXISTS (
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND ${isTakenBack('official')})`;
 
+/** The same of a visit that others began: the phone has taken its arrival over by the clock that it had then. */
+const CLOCK_OFFSET_OF_OTHERS = `(
+  SELECT o.body_json ->> 'checkIn' - e.check_in_ts FROM official_attendance_progress known
+    JOIN official_attendance_mirror o ON o.scope_key = known.scope_key AND o.entry_id = e.server_entry_id
+  WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
+    AND ${IS_OF_SERVER} AND NOT ${IS_CORRECTED})`;
+
 async function readEntries(
   database: SqliteConnection,
   condition: string,
@@ -221,7 +229,7 @@ async function readEntries(
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
         needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
-        ${CLOCK_OFFSET} AS clockOffset
+        ifnull(${CLOCK_OFFSET}, ${CLOCK_OFFSET_OF_OTHERS}) AS clockOffset
       FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );

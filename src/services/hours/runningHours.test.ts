@@ -1,0 +1,84 @@
+import '@simulator/testing/coreOnBoard';
+import { HOUR, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
+import { attendanceCoreModule } from '@/services/attendanceCore';
+import { CAME, createEngine, goTo, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { describeRecentEntry } from './entryWording';
+import { mergeLocalEntries } from './timeEntryDisplay';
+import { buildWorkerCalendar } from './workerCalendar';
+
+const current = withNativeAttendance();
+const { companyId, workerId } = WORKER;
+const served = { _id: 'kiosk', companyId, workerId, projectId: SITE_A.id, checkIn: CAME, operationalState: 'active' };
+
+/** The phone keeps the visit by its own clock, unless that is too wrong to be used. */
+async function comeByKiosk(): Promise<void> {
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash,
+        protocol, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
+      VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
+    [companyId, workerId],
+  );
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json,
+        updated_at) VALUES ('', 'kiosk', 1, '', 'row', ?, 0)`,
+    [JSON.stringify(served)],
+  );
+  await offlineV2Store.mirrorServerCheckIn({
+    ...{ companyId, workerId, projectId: SITE_A.id, projectName: SITE_A.name, dateKey: '2026-06-15' },
+    serverEntryId: 'kiosk',
+    checkInTs: CAME,
+    phoneCheckInTs: serverTimeOffsetService.correctTimestamp(0).applied ? clock.now() : CAME,
+  });
+}
+
+/** What home and attendance, the calendar and "Ore" say of the worker's two hours. */
+async function readScreens(entries: object[]) {
+  const now = clock.now();
+  const days = { fromDateKey: '2026-06-01', throughDateKey: '2026-06-30' };
+  const { rows } = await offlineV2Store.listAttendanceHistory({ companyId, workerId, ...days });
+  const activeEntry = await offlineV2Store.getOpenEntryForWorker(companyId, workerId);
+  const merged = mergeLocalEntries(entries, rows);
+  const { todayHours } = deriveAttendanceDisplayTruth({
+    ...{ now, currentCompanyId: companyId, currentWorkerId: workerId },
+    canonical: { latestEntry: rows[0] ?? null, activeEntry, rows, coverage: 'complete' },
+    entries: merged as [],
+    nativeProjection: await attendanceCoreModule.getUiProjection(),
+  });
+  const month = { monthKey: '2026-06', now, localEntries: rows, serverEntries: [], payrollDays: [] };
+  const { days: shown } = buildWorkerCalendar({ ...month, localComplete: true, serverComplete: true });
+  const onPhone = shown.flatMap(({ localHours }) => localHours ?? []);
+  return { todayHours, onPhone, listed: merged.map((entry) => describeRecentEntry(entry, now).hoursLabel) };
+}
+
+const CLOCKS = [
+  [0, 1],
+  [-5, 0],
+  [5, 0],
+  [0, 24],
+  [24, 24],
+  [-24, -24],
+] as const;
+
+test.each(CLOCKS.flatMap(([then, now]) => [false, true].map((isByKiosk) => ({ then, now, isByKiosk }))))(
+  'every screen tells the hours of a running visit, though the clock is wrong or was set, after a start without a network: %j',
+  async ({ then, now, isByKiosk }) => {
+    const { phone } = current;
+    jest.spyOn(clock, 'now').mockImplementation(() => phone.now + phone.wallError);
+    phone.wallError = then * HOUR;
+    phone.passUntil(CAME);
+    if (isByKiosk) await comeByKiosk();
+    else await attendanceCoreModule.submitManualFallback({ action: 'checkin', workerId, projectId: SITE_A.id });
+    await createEngine().materializeAttendanceCoreOutboxToLocal();
+    phone.wallError = now * HOUR;
+    goTo(phone, SITE_A, CAME + 2 * HOUR);
+    expect(serverTimeOffsetService.hasAnchor()).toBe(false);
+    expect(await readScreens(isByKiosk ? [served] : [])).toEqual({ todayHours: 2, onPhone: [2], listed: ['În tură'] });
+  },
+);
