@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import type { WorkSite } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
+import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -344,15 +345,11 @@ test('a worker who looks at his phone just after one shift gave way to the next 
 });
 
 test('on a phone without the core a visit that a worker forgot to end keeps him from no shift', async () => {
-  process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+  jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
   visit = { since: at('2026-06-14', '08:00'), begunBy: 'core' };
   jest.setSystemTime(at('2026-06-15', '07:00'));
-  try {
-    await service.configure({ ...DAY, projectId: SITE.id }, tracking);
-    await passTo(at('2026-06-15', '09:00'));
-  } finally {
-    delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
-  }
+  await service.configure({ ...DAY, projectId: SITE.id }, tracking);
+  await passTo(at('2026-06-15', '09:00'));
   expect(log).toEqual(['Mon 07:55 in at Bloc A']);
 });
 
