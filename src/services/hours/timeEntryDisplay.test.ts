@@ -1,4 +1,5 @@
-import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
+import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { isRunningShift } from './entryStatus';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
@@ -92,6 +93,28 @@ test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Par
   expect(rows).toHaveLength(1);
   expect(rows[0]).toMatchObject({ _id: 'e1', ...expected });
 });
+
+test.each([
+  { sourceCorrectionRevision: 1 },
+  { manualEntryPolicy: { intent: 'correction' } },
+  { humanProtectedFields: ['checkIn'] },
+])(
+  'a running visit counts from the arrival that the list shows, however the office tells that it is its own: %j',
+  (told) => {
+    const running = { checkOut: null, hoursWorked: null, operationalState: 'active' } as const;
+    const visit = phone(running);
+    const entries = mergeLocalEntries([server({ ...running, checkIn: NINE + HOUR, ...told })], [visit]);
+    const open = { ...visit, entryId: visit.localEntryId, checkInTs: NINE, checkOutTs: null } as object;
+    const { runningSince } = deriveAttendanceDisplayTruth({
+      now: NINE + 3 * HOUR,
+      currentCompanyId: OWNER.companyId,
+      currentWorkerId: OWNER.workerId,
+      canonical: { latestEntry: visit, activeEntry: open as OpenCanonicalSession, rows: [visit], coverage: 'complete' },
+      entries: entries as [],
+    });
+    expect([entries[0]!.checkIn, runningSince]).toEqual([NINE + HOUR, NINE + HOUR]);
+  },
+);
 
 const ids = (rows: DisplayTimeEntry[]) =>
   rows.map(({ _id, hoursExcludedFromTotals }) => `${_id}${hoursExcludedFromTotals ? ' not counted' : ''}`);

@@ -193,7 +193,11 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     {
       canonical: ledger({ activeEntry: openEntry() }),
       entries: [
-        { ...row('open', { operationalState: 'active', checkIn: NOW - HOUR }), date: NOW, sourceCorrectionRevision: 1 },
+        {
+          ...row('open', { operationalState: 'active', checkIn: NOW - HOUR }),
+          date: NOW,
+          _phoneObservation: row('open'),
+        },
       ],
     },
     { todayHours: 1, runningSince: NOW - HOUR, workedFrom: NOW - HOUR },

@@ -28,9 +28,8 @@ type ShownEntry = {
   date?: Time;
   workerId?: string;
   localEntryId?: string | null;
-  /** The phone's version is shown. */
-  _isCanonicalLocal?: unknown;
-  sourceCorrectionRevision?: unknown;
+  /** What the phone has recorded, where the version shown is the one that a person at the office has settled. */
+  _phoneObservation?: unknown;
   hoursExcludedFromTotals?: boolean;
 } & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
 
@@ -104,7 +103,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const isRunning = (visit: ShownEntry) =>
     !!visit.checkIn && isOpen(visit) && now - asClockStandsNow(visit.checkIn, 0) <= longestKnownShiftMs();
   const toldByOffice = activeSession
-    ? visits.find((visit) => isCorrectedArrival(visit, activeSession))
+    ? visits.find((visit) => isSettledArrival(visit, activeSession))
     : isToldToBeHere
       ? visits.find(isRunning)
       : undefined;
@@ -162,10 +161,9 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
 }
 
 /** The phone goes on knowing its visit by its own arrival, whatever the office has made of that. */
-function isCorrectedArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }: ActiveSession): boolean {
+function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }: ActiveSession): boolean {
   const entryId = offlineV2EntryId ?? localEntryId;
-  const isOffices = visit._isCanonicalLocal !== true && Number(visit.sourceCorrectionRevision) > 0;
-  return isOffices && !!visit.checkIn && isOpen(visit) && !!entryId && visit.localEntryId === entryId;
+  return !!visit._phoneObservation && !!visit.checkIn && isOpen(visit) && !!entryId && visit.localEntryId === entryId;
 }
 
 /** Null once another visit of today has hours, or wants them. */
