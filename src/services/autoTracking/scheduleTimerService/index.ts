@@ -1,4 +1,5 @@
 import type { WorkSite } from '#platform/attendanceCore';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
@@ -262,9 +263,12 @@ export class ScheduleTimerService {
     return current !== null && isSameShift(current, shift);
   }
 
+  /** The tracking does not hear that a worker has left by his own hand. Without the core he is held from the first moment. */
   private believedVisit(): OpenVisit | null {
+    const held = timeTrackingService.getActiveSession();
+    if (held || !isMobileNativeAttendanceAuthorityActive()) return held;
     const checkInTime = this.configuration?.tracking.getState().checkInTime ?? null;
-    return timeTrackingService.getActiveSession() ?? (checkInTime === null ? null : { checkInTime });
+    return checkInTime === null ? null : { checkInTime };
   }
 
   private isCheckedInDuring(shift: ScheduledShift): boolean {

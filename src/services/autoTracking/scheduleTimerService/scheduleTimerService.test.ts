@@ -353,6 +353,27 @@ test('on a phone without the core a visit that a worker forgot to end keeps him 
   expect(log).toEqual(['Mon 07:55 in at Bloc A']);
 });
 
+test('on a phone without the core a worker who has left by his own hand is checked in for his next shift', async () => {
+  jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
+  let checkInTime: number | null = null;
+  const deafToOthers = {
+    ...tracking,
+    getState: () => ({ checkInTime }),
+    async triggerScheduledCheckIn(site: WorkSite) {
+      await tracking.triggerScheduledCheckIn(site);
+      checkInTime = Date.now();
+      visit = { since: checkInTime, begunBy: 'core' };
+    },
+    triggerScheduledCheckOut: () => Promise.reject(new Error('Nu ești pontat')),
+  };
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  await service.configure(dated({ '2026-06-15': ['08:00-12:00', '13:00-17:00'] }), deafToOthers);
+  await passTo(at('2026-06-15', '11:30'));
+  visit = null;
+  await passTo(at('2026-06-15', '14:00'));
+  expect(log).toEqual(['Mon 07:55 in at Bloc A', 'Mon 12:55 in at Bloc A']);
+});
+
 test('what fails is tried again, and never what succeeded', async () => {
   jest.setSystemTime(at('2026-06-15', '07:57'));
   failures = { checkIn: 2, checkOut: 1 };
