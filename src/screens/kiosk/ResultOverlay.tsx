@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
@@ -49,38 +49,45 @@ export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOv
       testID="kiosk-result"
       accessibilityRole="alert"
       accessibilityLiveRegion="assertive"
-      style={[StyleSheet.absoluteFill, layout.centre, styles.overlay, { backgroundColor: tone.base }]}
+      style={[StyleSheet.absoluteFill, { backgroundColor: tone.base }]}
     >
-      <Icon name={icon} size={IS_WIDE ? 180 : 128} color={GN_ACCENTS.onLime} />
-      <CopyText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
-        {title}
-      </CopyText>
-      {worker && (
-        <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
-          {worker.name}
-        </FontScaleText>
-      )}
-      {kind === 'arrival' && arrivedAt !== undefined && (
-        <FontScaleText style={line}>{copy('de la {{time}}', { time: formatWorkerTime(arrivedAt) })}</FontScaleText>
-      )}
-      {kind === 'departure' && (
-        <FontScaleText style={line}>
-          {copy('Ai lucrat {{hours}}', { hours: formatHoursMinutes(hoursWorked) })}
-        </FontScaleText>
-      )}
-      {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
-      {kind === 'doubt' && (
-        <FontScaleText style={line}>{copy('Ultima ta tură a rămas fără plecare. Biroul îi trece ora.')}</FontScaleText>
-      )}
-      {worker && asked && (
-        <>
-          {question.since !== undefined && (
-            <FontScaleText style={line}>{copy(asked.since, { time: formatWorkerTime(question.since) })}</FontScaleText>
-          )}
-          <Button label={copy(asked.no)} size="lg" onPress={onStay} />
-          <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
-        </>
-      )}
+      {/* A long name in large letters must not push the answers off a small screen. */}
+      <ScrollView contentContainerStyle={[layout.centre, styles.content]}>
+        <Icon name={icon} size={(IS_WIDE ? 180 : 128) / (question ? 2 : 1)} color={GN_ACCENTS.onLime} />
+        <CopyText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
+          {title}
+        </CopyText>
+        {worker && (
+          <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={[type.title, type.centred, styles.ink]}>
+            {worker.name}
+          </FontScaleText>
+        )}
+        {kind === 'arrival' && arrivedAt !== undefined && (
+          <FontScaleText style={line}>{copy('de la {{time}}', { time: formatWorkerTime(arrivedAt) })}</FontScaleText>
+        )}
+        {kind === 'departure' && (
+          <FontScaleText style={line}>
+            {copy('Ai lucrat {{hours}}', { hours: formatHoursMinutes(hoursWorked) })}
+          </FontScaleText>
+        )}
+        {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
+        {kind === 'doubt' && (
+          <FontScaleText style={line}>
+            {copy('Ultima ta tură a rămas fără plecare. Biroul îi trece ora.')}
+          </FontScaleText>
+        )}
+        {worker && asked && (
+          <>
+            {question.since !== undefined && (
+              <FontScaleText style={line}>
+                {copy(asked.since, { time: formatWorkerTime(question.since) })}
+              </FontScaleText>
+            )}
+            <Button label={copy(asked.no)} size="lg" onPress={onStay} />
+            <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
+          </>
+        )}
+      </ScrollView>
       <TapShield />
     </View>
   );
@@ -93,4 +100,4 @@ function kindOf({ success, isCheckOut, question, isLastLeftToOffice }: KioskAuth
   return isCheckOut ? 'departure' : 'arrival';
 }
 
-const styles = StyleSheet.create({ overlay: { gap: 12, padding: 32 }, ink: { color: GN_ACCENTS.onLime } });
+const styles = StyleSheet.create({ content: { gap: 12, padding: 32 }, ink: { color: GN_ACCENTS.onLime } });
