@@ -177,6 +177,19 @@ test('a visit that the core has cut off is recorded as interrupted, and the next
   expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'eva', count: 3 }]);
 });
 
+test('who forgot to leave has come back the next morning also where the kiosk’s clock was a day ahead', async () => {
+  const kiosk = await setUp();
+  const { phone: clocks } = current;
+  const now = jest.spyOn(clock, 'now').mockImplementation(() => clocks.now + 24 * HOUR);
+  const offset = jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(-24 * HOUR);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  now.mockImplementation(() => clocks.now);
+  offset.mockReturnValue(0);
+  pass(24 * HOUR);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true, isLastLeftToOffice: true });
+  offset.mockRestore();
+});
+
 test('a start checks nobody out, however long he has been there; a refused check-out keeps the session', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);

@@ -64,7 +64,8 @@ async function askIfBack(store: KioskStore, visitor: Visitor): Promise<KioskAuth
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
-  const hoursWorked = Math.max(0, (now - asClockStandsNow(session.checkInTime, session.clockOffsetMs)) / HOUR_MS);
+  const cameAt = asClockStandsNow(session.checkInTime, session.clockOffsetMs);
+  const hoursWorked = Math.max(0, (now - cameAt) / HOUR_MS);
   try {
     await queueKioskCheckOut(session, now);
   } catch (refusal) {
@@ -73,7 +74,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
       if (session.isOffRoster) return failure(KIOSK_ERRORS.handOff);
-      return (await isForgotten(session.checkInTime, now)) ? beginAnew(store, visitor) : askIfBack(store, visitor);
+      return (await isForgotten(cameAt, now)) ? beginAnew(store, visitor) : askIfBack(store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }
