@@ -13,6 +13,8 @@ const FIRST_FULL_DAY = 301;
 const FIRST_DAY_SEEN_TWICE = 1001;
 /** From this one on the office thinks again: it decides reviews during the day, and takes back what it has ordered. */
 const FIRST_DAY_OF_SECOND_THOUGHTS = 3001;
+/** And from this one on the clock of one of the phones is wrong, for the whole day or a part of it. */
+const FIRST_DAY_OF_WRONG_CLOCKS = 4001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -36,6 +38,7 @@ type WorkersAct = { do: 'come'; to: Site } | { do: 'go' } | { do: 'look' };
  */
 type PhonesAct =
   | { do: 'loseSignal' | 'findSignal'; phone?: 'own' | 'kiosk' }
+  | { do: 'setClock'; wrongByMinutes: number; phone: 'own' | 'kiosk' }
   | { do: 'endApplication' }
   | { do: 'dieWriting'; afterWrites: number; phone: 'own' | 'kiosk' };
 
@@ -70,6 +73,7 @@ export interface Day {
 
 const LUNCH = 12 * 60;
 const EVENING = 20 * 60;
+const DAY_MINUTES = 24 * 60;
 
 const clockTime = (minute: number) =>
   [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
@@ -136,7 +140,24 @@ export function tell(number: number): Day {
   const withNet = kind === 'noticedAtKiosk' ? withTwoNets : withoutNet;
   if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) happenings.push(...secondThoughts(kind, number));
   const day = inOrder(withNet(happenings, kind, number));
-  return { kind, happenings: isFull ? withDeath(day, kind, number) : day, decision };
+  const livedThrough = isFull ? withDeath(day, kind, number) : day;
+  const areClocksWrong = number >= FIRST_DAY_OF_WRONG_CLOCKS;
+  return { kind, happenings: areClocksWrong ? withWrongClock(livedThrough, kind, number) : livedThrough, decision };
+}
+
+/** Wrong from the morning or from some moment on. On some days it is set once more: mostly right, or wrong in another way. */
+function withWrongClock(happenings: Happening[], kind: Kind, number: number): Happening[] {
+  const { below, oneIn, anyOf } = createDice(number + 2 ** 28);
+  const { from, until } = WORKERS[kind];
+  const isKiosks = (kind === 'atKiosk' || kind === 'noticedAtKiosk') && oneIn(2);
+  const wrong = () => anyOf([1 + below(60), 60 + below(480), DAY_MINUTES]) * anyOf([-1, 1]);
+  const setTo = (minute: number, wrongByMinutes: number): Happening => {
+    return { at: clockTime(minute), do: 'setClock', wrongByMinutes, phone: isKiosks ? 'kiosk' : 'own' };
+  };
+  const began = oneIn(2) ? from - 45 : from + below(until - from);
+  const set = [setTo(began, wrong())];
+  if (oneIn(2)) set.push(setTo(began + 30 + below(EVENING - began - 30), oneIn(4) ? wrong() : 0));
+  return inOrder([...happenings, ...set]);
 }
 
 function secondThoughts(kind: Kind, number: number): Happening[] {

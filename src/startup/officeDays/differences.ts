@@ -1,7 +1,8 @@
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Office } from './office';
 import type { Says } from './says';
-import { hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth } from './truth';
+import { DAY_KEY, hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -67,7 +68,8 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   if (isTwice(reviews)) wrong.push(`the worker has the same in review twice: ${JSON.stringify(reviews)}`);
   // What a kiosk has recorded is not on his phone. There the calendar tells of it.
   const isOfKiosk = truth.stays.some(({ by }) => by === 'kiosk');
-  const isSeen = isOfKiosk ? isDayInReview === atOffice.length > 0 : visitsIn(reviews) === visitsIn(atOffice);
+  const isDayAwaited = atOffice.length > 0 || office.hasBlockedHours();
+  const isSeen = isOfKiosk ? isDayInReview === isDayAwaited : visitsIn(reviews) === visitsIn(atOffice);
   if (!isSeen) {
     const read = JSON.stringify({ reviews, isDayInReview });
     wrong.push(`the office has ${visitsIn(atOffice)} visits in review, and the worker reads ${read}`);
@@ -79,9 +81,12 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
 const ROUNDING_MINUTES = 2;
 
 /** Today's minutes once nothing is under way any more: every screen has to tell those that the office has. */
-export function findWrongHours(office: Office, { today }: Says): string[] {
+export function findWrongHours(office: Office, { today, now }: Says): string[] {
   const booked = office.minutesBooked();
+  // Home tells of the day that the phone's clock shows.
+  const { home, ...others } = today;
+  const told = toRomaniaDateKey(now) === DAY_KEY ? today : others;
   const isRight = (minutes: number | null) => Math.abs((minutes ?? 0) - booked) <= ROUNDING_MINUTES;
-  if (Object.values(today).every(isRight)) return [];
-  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify(today)}`];
+  if (Object.values(told).every(isRight)) return [];
+  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify(told)}`];
 }

@@ -160,6 +160,11 @@ export class Office {
     return this.backend.controls.listReviews().filter(({ workerId }) => workerId === this.workerId);
   }
 
+  /** It has yet to say whether it pays them. */
+  hasBlockedHours(): boolean {
+    return this.entries().some(({ payrollStatus }) => payrollStatus === 'blocked_review');
+  }
+
   /** Visits of which something waits for a decision, as far as the phone has told of them. */
   stretchesInReview(): { from: number; until: number }[] {
     const waiting = new Set(this.reviews().map(({ operation }) => operation.mobileSessionId));

@@ -1,8 +1,11 @@
 import { describeRecentEntry } from '@/services/hours/entryWording';
+import { phoneTime } from '@/utils/time';
 import type { Shown } from './screens';
 
 /** What the worker reads at one moment. */
 export interface Says {
+  /** By the phone's clock, which may be wrong. */
+  now: number;
   /** Whether he is at work, by each screen and by the visit that the application holds. */
   isAtWork: Record<'home' | 'attendance' | 'hours' | 'calendar' | 'visit', boolean>;
   /** Today's minutes. */
@@ -33,6 +36,7 @@ export function whatScreensSay(
   };
   const counted = entries.filter(({ hoursExcludedFromTotals, isRefused }) => !hoursExcludedFromTotals && !isRefused);
   return {
+    now: phoneTime.now(),
     isAtWork: {
       home: home.hero.isCheckedIn,
       attendance: attendance.isCheckedIn,

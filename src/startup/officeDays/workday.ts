@@ -130,6 +130,9 @@ class Workday {
       case 'findSignal':
         for (const { network } of this.phones(happening.phone)) network.connect();
         return;
+      case 'setClock':
+        for (const { time } of this.phones(happening.phone)) time.setWallError(happening.wrongByMinutes * MINUTE);
+        return;
       case 'dieWriting': {
         const dying = happening.phone === 'kiosk' ? this.kiosk!.phone : phone;
         const when = { store: 'databases', operation: 'write', after: happening.afterWrites, times: 1 } as const;
@@ -165,7 +168,8 @@ class Workday {
   /** His phone could hear from the kiosk of each of his hours before it told of them, and the office has said nothing. */
   private isUndisputed(): boolean {
     const isKioskOffline = this.day.happenings.some((one) => one.do === 'loseSignal' && one.phone !== 'own');
-    return this.day.kind === 'noticedAtKiosk' && !isKioskOffline && this.progress.truth.orders.length === 0;
+    const { orders, endings } = this.progress.truth;
+    return this.day.kind === 'noticedAtKiosk' && !isKioskOffline && orders.length === 0 && endings.length === 0;
   }
 
   /** Until the phone holds nothing that the office does not know. */
@@ -210,9 +214,10 @@ class Workday {
   }
 
   private async look(at: string, isDayOver = false): Promise<void> {
-    const { application, office, progress } = this;
+    const { application, office, progress, time } = this;
     await this.open();
     if (!application.workerId()) return application.leave();
+    if (application.askAgain()) await time.pass(SHORT_LOOK_MS);
     const says = application.says();
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
@@ -229,10 +234,11 @@ class Workday {
     application.leave();
   }
 
-  /** He had not seen that he has to end his visit when he left, as whoever is recorded by the core, and does so now. */
+  /** When he left he had not seen that he has to end his visit, or was signed out and could not, and does so now. */
   private async endLate(): Promise<boolean> {
     const last = this.progress.truth.stays.at(-1);
-    if (!last?.left || last.by !== 'core' || !this.isToldToEndIt() || !this.application.says().isAtWork.attendance)
+    const isLeftToHim = last?.by === 'core' || last?.by === 'office';
+    if (!last?.left || !isLeftToHim || !this.isToldToEndIt() || !this.application.says().isAtWork.attendance)
       return false;
     await this.tap(false);
     last.left[1] = this.time.now();
@@ -292,8 +298,11 @@ class Workday {
     return [...(change ? [change.pin] : []), PINS[day.kind]!];
   }
 
+  /** Set ahead, the phone's clock rings what is due later: nobody ends his day by that. */
   private isToldToEndIt(): boolean {
-    return phone.notifications.state().shown.some(({ content }) => content.data?.type === DUTY_REMINDER_TYPE);
+    const isDue = (dueAt: unknown) => !(Number(dueAt) > this.time.now());
+    const { shown } = phone.notifications.state();
+    return shown.some(({ content: { data } }) => data?.type === DUTY_REMINDER_TYPE && isDue(data.dueAt));
   }
 
   /** He taps as long as the phone does not show what he did. Answers whether it does in the end. */

@@ -12,6 +12,12 @@ export async function startWorkersPhone(dayKey: string) {
   return {
     ...application,
     says: (): Says => whatScreensSay(application.screens(), dayKey, timeTrackingService.isCheckedIn()),
+    /** Once the server has refused it, the calendar asks again only when somebody taps. Answers whether he had to. */
+    askAgain(): boolean {
+      const { error, retry } = application.screens().calendar.feed;
+      if (error) retry();
+      return error !== null;
+    },
     checkIn: () => application.screens().attendance.actions.handleCheckIn(),
     /** Held for long enough, the button asks nothing more. */
     checkOut: () => application.screens().attendance.actions.handleCheckOut({ skipConfirmation: true }),
