@@ -1,6 +1,7 @@
 import type { OfflineDatabase } from '@/database/asyncStorageDb';
 import type { CalibrationSampleSource, NativeActivityQueues } from '@/services/evidence/activity/types';
 import type { DiagnosticsSource } from '@/services/evidence/telemetry/types';
+import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { PartnerRegistry } from '@/utils/partners';
 import type { OfficialAttendanceMirror } from './pull/officialAttendance';
 import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
@@ -13,7 +14,10 @@ export interface OfflineSyncPartners {
   /** Of test scenarios, such as visits that one invented and a killed process left behind. */
   undoLeftovers(): Promise<void>;
   sessionAuthorityResolver: { clearStaleNativeProjection(reason: string): Promise<unknown> };
-  timeTrackingService: { refreshActiveSessionFromStorage(): Promise<unknown> };
+  timeTrackingService: {
+    refreshActiveSessionFromStorage(): Promise<unknown>;
+    reconcileWithServer(entry: ServerTimeEntry): Promise<unknown>;
+  };
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {
     initialize(workerId: string): Promise<void>;

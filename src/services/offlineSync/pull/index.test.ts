@@ -1,5 +1,6 @@
 import '../testing/backendAddress';
-import { changeEntry } from '@simulator/backend/rules/entries';
+import { changeEntry, closeEntry } from '@simulator/backend/rules/entries';
+import { until } from '@simulator/testing/until';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -267,6 +268,26 @@ test.each([
     stop();
   },
 );
+
+test('whoever has left by the kiosk, and is back by it, is at work by his phone as well', async () => {
+  const told = jest.fn();
+  const stop = toastService.subscribe(told);
+  await recordVisit({ checkIn: Date.now() - 8 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  const { serverEntryId } = (await openVisit())!;
+  const { controls, change } = backend();
+  change((db) =>
+    closeEntry(db, db.get('timeEntries', serverEntryId)!, { at: Date.now() - 4 * HOUR, operationId: 'left' }),
+  );
+  const back = controls.openEntry({ workerId: ION, projectId: 'site_bloc_aviatiei' });
+  await engine.pullData();
+  await until(async () => expect(await openVisit()).toMatchObject({ serverEntryId: back._id }));
+  expect(told).not.toHaveBeenCalled();
+  controls.withdrawEntry({ entryId: back._id });
+  stop();
+});
 
 test.each([
   ['again', true],

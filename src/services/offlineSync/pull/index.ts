@@ -1,6 +1,8 @@
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
@@ -75,7 +77,9 @@ async function pullAttendanceRecords(
     try {
       result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
       result.pulled += result.officialAttendanceDisplay.rows;
-      await followEndedVisits(engine).catch((error) => recordNonFatal(`ended_visits: ${safeMessageOf(error)}`));
+      await followEndedVisits(engine, bootstrap?.todayEntry).catch((error) =>
+        recordNonFatal(`ended_visits: ${safeMessageOf(error)}`),
+      );
     } catch (error) {
       result.officialAttendanceDisplay = { pages: 0, rows: 0, complete: false };
       recordNonFatal(`official_attendance_display: ${safeMessageOf(error)}`);
@@ -114,19 +118,21 @@ async function hasUnreadRows(workerId: string): Promise<boolean> {
 }
 
 /** Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work. */
-async function followEndedVisits(engine: OfflineSyncService): Promise<void> {
+async function followEndedVisits(engine: OfflineSyncService, present?: ServerTimeEntry | null): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
   if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
-  if (left > 0) void notifyVisitLeftElsewhere();
+  // He may be back by the kiosk: a core that begins to watch now would record his arrival again.
+  const isBack = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
+  if (left > 0 && !isBack) void notifyVisitLeftElsewhere();
   if (forgotten > 0) void notifyVisitEndedByOffice();
   if (ended + left + forgotten === 0) return;
-  void findOfflineSyncPartner('timeTrackingService')
-    ?.refreshActiveSessionFromStorage()
-    .catch(() => undefined);
+  const service = findOfflineSyncPartner('timeTrackingService');
+  const settled = isBack ? service?.reconcileWithServer(present) : service?.refreshActiveSessionFromStorage();
+  void settled?.catch(() => undefined);
 }
 
 async function updateConfiguration({ bootstrap }: PullScope): Promise<void> {
