@@ -8,6 +8,8 @@ const NINE = Date.parse('2026-06-15T06:00:00Z');
 const HOUR = 3_600_000;
 const OWNER = { companyId: 'firma', workerId: 'ana', projectId: 'bloc' };
 
+afterEach(() => jest.restoreAllMocks());
+
 /** The same visit as `server()`, unless changed. */
 function phone(changes: Partial<AttendanceHistoryRow> = {}): AttendanceHistoryRow {
   return {
@@ -116,6 +118,31 @@ test.each([
   },
 );
 
+// What is off by more than half a day goes out as it is.
+test.each([
+  { ahead: 5, sentAhead: 0, isKnown: false },
+  { ahead: -5, sentAhead: 0, isKnown: false },
+  { ahead: 24, sentAhead: 24, isKnown: true },
+  { ahead: -24, sentAhead: -24, isKnown: true },
+])(
+  'a running visit whose arrival the office has approved as it was told has the hours of the phone’s clock: %j',
+  ({ ahead, sentAhead, isKnown }) => {
+    jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(isKnown ? -ahead * HOUR : null);
+    const checkIn = NINE + ahead * HOUR;
+    const running = { checkOut: null, hoursWorked: null, operationalState: 'active' } as const;
+    const visit = phone({ ...running, checkIn, clockOffsetMs: -ahead * HOUR, syncState: 'resolved_by_review' });
+    const open = { ...visit, entryId: visit.localEntryId, checkInTs: checkIn, checkOutTs: null } as object;
+    const { todayHours } = deriveAttendanceDisplayTruth({
+      now: checkIn + 2 * HOUR,
+      currentCompanyId: OWNER.companyId,
+      currentWorkerId: OWNER.workerId,
+      canonical: { latestEntry: visit, activeEntry: open as OpenCanonicalSession, rows: [visit], coverage: 'complete' },
+      entries: mergeLocalEntries([server({ ...running, checkIn: NINE + sentAhead * HOUR })], [visit]) as [],
+    });
+    expect(todayHours).toBe(2);
+  },
+);
+
 const ids = (rows: DisplayTimeEntry[]) =>
   rows.map(({ _id, hoursExcludedFromTotals }) => `${_id}${hoursExcludedFromTotals ? ' not counted' : ''}`);
 
@@ -212,13 +239,12 @@ test.each<[string, number, object, boolean]>([
 });
 
 test('an arrival that the office books is held against his latest visit, though the clock was set back before it', () => {
-  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
   const booked = server({ _id: 'booked', checkIn: NINE + HOUR, checkOut: null, operationalState: 'active' });
   const ahead = { checkIn: NINE + 6 * HOUR, checkOut: NINE + 7 * HOUR, clockOffsetMs: -8 * HOUR };
   const visits = [phone({ checkOut: NINE + 8 * HOUR, clockOffsetMs: 0 }), phone({ _id: 'e0', ...ahead })];
   const found = mergeLocalEntries([booked], visits).find(({ _id }) => _id === 'booked')!;
   expect(isRunningShift(found, NINE + 9 * HOUR)).toBe(false);
-  offset.mockRestore();
 });
 
 test('lists that are none, and rows that are none, are empty', () => {

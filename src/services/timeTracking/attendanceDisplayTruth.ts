@@ -12,6 +12,7 @@ import {
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
+import { applyClockOffset, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -29,7 +30,7 @@ type ShownEntry = {
   workerId?: string;
   localEntryId?: string | null;
   /** What the phone has recorded, where the version shown is the one that a person at the office has settled. */
-  _phoneObservation?: unknown;
+  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
   hoursExcludedFromTotals?: boolean;
 } & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
 
@@ -160,10 +161,15 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   return { rows: [...byEntry.values()], open, openOffsetMs, isEmpty: !latest && !open };
 }
 
-/** The phone goes on knowing its visit by its own arrival, whatever the office has made of that. */
+/**
+ * The phone goes on knowing its visit by its own arrival, whatever the office has made of that. Where that has approved the
+ * arrival as it was told, the phone's own stands: it is by the same clock as its hours, however wrong that is.
+ */
 function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }: ActiveSession): boolean {
+  const { checkIn, _phoneObservation: seen } = visit;
   const entryId = offlineV2EntryId ?? localEntryId;
-  return !!visit._phoneObservation && !!visit.checkIn && isOpen(visit) && !!entryId && visit.localEntryId === entryId;
+  if (!seen || !checkIn || !isOpen(visit) || !entryId || visit.localEntryId !== entryId) return false;
+  return Math.abs(checkIn - applyClockOffset(seen.checkIn, seen.clockOffsetMs).corrected) >= MIN_CORRECTION_MS;
 }
 
 /** Null once another visit of today has hours, or wants them. */
