@@ -67,8 +67,9 @@ export interface VisitTimes {
   operationalState?: string | null;
   /** The office's entry is open, and the phone has seen the worker leave since. */
   hasLeft?: boolean;
-  /** Of a row of the phone's ledger, and by which clock that is: the office tells its own time. */
+  /** Either says that the phone tells it, and then by which clock: the office tells its own time. */
   _isCanonicalLocal?: unknown;
+  _isLocal?: unknown;
   clockOffsetMs?: number;
 }
 
@@ -77,8 +78,9 @@ export interface VisitTimes {
  * time by the phone's clock.
  */
 export function isRunningShift(entry: VisitTimes, now: number): boolean {
-  const { checkIn, checkOut, operationalState, hasLeft, _isCanonicalLocal: isOfPhone, clockOffsetMs } = entry;
+  const { checkIn, checkOut, operationalState, hasLeft, clockOffsetMs } = entry;
   if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
+  const isOfPhone = entry._isCanonicalLocal || entry._isLocal;
   const cameAt = asClockStandsNow(checkIn, isOfPhone ? clockOffsetMs : 0);
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }

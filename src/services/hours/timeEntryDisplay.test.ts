@@ -260,6 +260,8 @@ test('an open visit heads the list until some row stands for it', () => {
   const [first, ...others] = withDisplayActiveEntry(listed, session);
   expect(first).toMatchObject({ _id: `local-active-session:ana:${NINE}`, checkIn: NINE, operationalState: 'active' });
   expect(others).toEqual(listed);
+  jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(24 * HOUR);
+  expect(isRunningShift(first!, NINE + 2 * HOUR)).toBe(true);
 });
 
 test('ten times as many visits are about ten times the work to merge', () => {
