@@ -569,6 +569,17 @@ describe.each([HOUR, -HOUR])('on a phone whose clock is wrong by %i ms', (wrongB
     expect(await toBeSent()).toMatchObject([{ check_in: CAME, check_out: CAME + 8 * HOUR, hours_worked: 8 }]);
   });
 
+  test('a visit that is taken over where only the core has kept the server’s time has its hours', async () => {
+    const { phone } = current;
+    phone.module.setServerTimeAnchor!(phone.now, phone.module.getElapsedRealtimeMs!());
+    serverTimeOffsetService.reset();
+    await takeOverFromServer();
+    phone.passUntil(CAME + 8 * HOUR);
+    await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+    await materialize();
+    expect(await toBeSent()).toMatchObject([{ check_in: CAME, check_out: CAME + 8 * HOUR, hours_worked: 8 }]);
+  });
+
   test('a visit that is taken over twice at once begins at one time', async () => {
     current.phone.passUntil(CAME + HOUR);
     const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };

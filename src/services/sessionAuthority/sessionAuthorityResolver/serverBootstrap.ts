@@ -47,7 +47,7 @@ export async function bootstrapCanonicalFromServer(
   const operationId = `server_bootstrap_${serverEntryId}`;
   // The core takes a check-in for the phone's time, and its check-out is set right by the clock's error.
   await anchorServerTime();
-  const offsetMs = serverTimeOffsetService.currentOffsetMs();
+  const offsetMs = serverTimeOffsetService.likelyOffsetMs();
   // The clock is behind, by nobody knows how much: the core would add the wait for this check-in to the visit.
   if (offsetMs === null && checkInTime > phoneTime.now() + MIN_CORRECTION_MS) return null;
   const phoneCheckInTs = applyClockOffset(checkInTime, -Math.round(offsetMs ?? 0)).corrected;
