@@ -33,6 +33,20 @@ test('the clock of today corrects no arrival whose departure nobody can correct'
   expect(visitsOnServer([visit])).toEqual([visit]);
 });
 
+test('one that was taken back without a network is corrected by what the core has kept of the office’s time', async () => {
+  await signIn();
+  await loseLedger();
+  jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(-2 * HOUR);
+  jest.spyOn(offlineV2Store, 'findInOfficialCopy').mockResolvedValue(null);
+  const visit = await recordVisit(
+    { checkIn: clock.now() - HOUR, checkOut: null },
+    { recovery_origin: 'native_outbox' },
+  );
+  await createEngine().pushOfflineV2Outbox();
+  const corrected = { ...visit, checkIn: visit.checkIn - 2 * HOUR };
+  expect(visitsOnServer([corrected])).toEqual([corrected]);
+});
+
 test('waiting for the official entries uses up no try of a recovered arrival, nor of its departure', async () => {
   await signIn();
   const visit = await recordRecovered();

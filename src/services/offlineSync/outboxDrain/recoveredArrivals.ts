@@ -22,7 +22,7 @@ const UNTRIED: unknown[] = [null, MAY_BE_KNOWN, CLOCK_SET_BACK];
  */
 export async function withoutKnownArrivals(drain: Drain, rows: OutboxRowV2[]): Promise<OutboxRowV2[]> {
   const { store } = drain;
-  const phoneOffsetMs = serverTimeOffsetService.currentOffsetMs();
+  const phoneOffsetMs = serverTimeOffsetService.likelyOffsetMs();
   const left: OutboxRowV2[] = [];
   const waiting = new Set([...drain.unsent].filter(hasOnlyWaited).map(({ entryId }) => entryId));
   const leaveOut = (row: OutboxRowV2) => {
