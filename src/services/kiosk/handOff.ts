@@ -5,6 +5,7 @@ import {
   submitNativeAuthorityCheckIn,
   submitNativeAuthorityCheckOut,
 } from '@/services/attendanceCore/authoritySubmit';
+import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
@@ -15,18 +16,35 @@ function visitOf({ workerId, projectId, projectName }: KioskSession) {
   return { workerId, projectId, projectName, companyId: readSignedInWorker()?.companyId };
 }
 
-/** Answers the id under which the check-in is queued. */
-export async function queueKioskCheckIn(session: KioskSession): Promise<string> {
+type Arrival = Pick<KioskSession, 'checkInTime' | 'clockOffsetMs'>;
+
+/** Answers the id under which the check-in is queued, and his arrival where he was at work already. */
+export async function queueKioskCheckIn(
+  session: KioskSession,
+): Promise<Pick<KioskSession, 'localEntryId'> & Partial<Arrival>> {
+  const { workerId, projectId } = session;
   if (!isMobileNativeAttendanceAuthorityActive()) {
-    return offlineSyncService.createLocalTimeEntry(session.workerId, session.projectId, null, null, KIOSK_MARKS.source);
+    const source = KIOSK_MARKS.source;
+    return { localEntryId: await offlineSyncService.createLocalTimeEntry(workerId, projectId, null, null, source) };
   }
+  const operationId = generateOperationId('checkin');
   const answer = await submitNativeAuthorityCheckIn({
     ...visitOf(session),
+    operationId,
     reasonCode: KIOSK_MARKS.checkIn,
     reasonMessage: 'Kiosk check-in delegated to native attendance authority',
   });
   if (answer.accepted !== true) throw new Error(answer.reason || 'native_authority_kiosk_checkin_rejected');
-  return typeof answer.outboxId === 'string' ? answer.outboxId : answer.operationId;
+  const localEntryId = typeof answer.outboxId === 'string' ? answer.outboxId : answer.operationId;
+  // The core names the check-in of the visit that goes on.
+  const earlier = answer.operationId === operationId ? null : await findArrival(workerId).catch(() => null);
+  return { localEntryId, ...earlier };
+}
+
+async function findArrival(workerId: string): Promise<Arrival | null> {
+  const companyId = readSignedInWorker()?.companyId ?? '';
+  const open = await offlineSyncService.offlineV2Store?.getOpenEntryForWorker(companyId, workerId);
+  return open ? { checkInTime: open.checkInTs, clockOffsetMs: open.clockOffsetMs } : null;
 }
 
 export async function queueKioskCheckOut(session: KioskSession, checkOutTime: number): Promise<void> {

@@ -157,6 +157,30 @@ test('a departure of which a killed kiosk has not heard is no arrival when its w
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
 });
 
+test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
+  let kiosk = await setUp();
+  const cameAt = current.phone.now;
+  const { module } = current.phone;
+  const hasCome = new Promise<void>((resolve) => {
+    const submitManualFallback = async (command: NativeManualFallbackCommand) => {
+      await module.submitManualFallback(command);
+      resolve();
+      return new Promise(() => undefined);
+    };
+    onBoard.replaced = { submitManualFallback };
+  });
+  void kiosk.authenticateWithPin('dan', DAN.pin);
+  await hasCome;
+  onBoard.replaced = {};
+
+  kiosk = await start();
+  await createEngine().pushAttendanceCoreOutbox();
+  pass(8 * HOUR);
+  const question = { asks: 'isLeaving', since: cameAt };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question });
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
+});
+
 test('a visit that the core has cut off is recorded as interrupted, and the next tap of its worker is an arrival', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('eva', EVA.pin);

@@ -16,6 +16,7 @@ export interface Visitor {
   authMethod: KioskAuthMethod;
 }
 
+const cameAtOf = (session: KioskSession) => asClockStandsNow(session.checkInTime, session.clockOffsetMs);
 const workerOf = ({ workerId, workerName }: Visitor) => ({ id: workerId, name: workerName });
 
 export async function checkIn(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
@@ -31,7 +32,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
     projectName: config.projectName ?? '',
   };
   try {
-    session.localEntryId = await queueKioskCheckIn(session);
+    Object.assign(session, await queueKioskCheckIn(session));
   } catch {
     return failure(KIOSK_ERRORS.handOff);
   }
@@ -42,7 +43,10 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
     return failure(KIOSK_ERRORS.sessionStore);
   }
   await store.logActivity({ ...visitor, action: 'check_in' });
-  return { success: true, worker: workerOf(visitor), isCheckOut: false };
+  const arrival: KioskAuthResult = { success: true, worker: workerOf(visitor), isCheckOut: false };
+  if (session.checkInTime === checkInTime) return arrival;
+  // Killed before it had noted his arrival, the kiosk took him to be away: this may be his departure.
+  return { ...arrival, question: { asks: 'isLeaving', since: cameAtOf(session) } };
 }
 
 /**
@@ -64,7 +68,7 @@ async function askIfBack(store: KioskStore, visitor: Visitor): Promise<KioskAuth
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
-  const cameAt = asClockStandsNow(session.checkInTime, session.clockOffsetMs);
+  const cameAt = cameAtOf(session);
   const hoursWorked = Math.max(0, (now - cameAt) / HOUR_MS);
   try {
     await queueKioskCheckOut(session, now);
