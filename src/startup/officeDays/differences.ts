@@ -2,7 +2,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Office } from './office';
 import type { Says } from './says';
-import { DAY_KEY, hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth } from './truth';
+import { DAY_KEY, hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth, workedBy } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -49,6 +49,20 @@ export function findWrongWords(truth: Truth, office: Office, says: Says, isOnlin
   const isExpected = hasToBeShownAtWork(truth, now, isOnline) && !office.hasScheduleEnded();
   if (isExpected && !answers.includes(true)) wrong.push('told to be absent while he works');
   return wrong;
+}
+
+/** While he works home counts on. Whoever has not changed his hours at the office can say how long it has been. */
+export function findWrongCount(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
+  const { isAtWork, today } = says;
+  const { stays, orders, endings } = truth;
+  const isLeftAlone = orders.length === 0 && endings.length === 0 && !office.hasDeducted();
+  // Offline his phone has yet to hear when he left by the kiosk.
+  const isKnownToPhone = isOnline || (stays.length === 1 && stays[0]!.left === null);
+  if (!isAtWork.home || !isLeftAlone || !isKnownToPhone) return [];
+  const { least, most } = workedBy(truth, office.now());
+  const told = (today.home ?? 0) * MINUTE;
+  if (told >= least && told <= most) return [];
+  return [`told ${today.home} minutes while he works, and it is ${Math.round(least / MINUTE)} at the least`];
 }
 
 /** Nobody has to decide between records that agree. */

@@ -160,6 +160,11 @@ export class Office {
     return this.backend.controls.listReviews().filter(({ workerId }) => workerId === this.workerId);
   }
 
+  /** A break, or hours that it does not pay. */
+  hasDeducted(): boolean {
+    return this.entries().some(({ breakMinutes, payrollStatus }) => breakMinutes || payrollStatus === 'rejected');
+  }
+
   /** It has yet to say whether it pays them. */
   hasBlockedHours(): boolean {
     return this.entries().some(({ payrollStatus }) => payrollStatus === 'blocked_review');

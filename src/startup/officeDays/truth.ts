@@ -71,6 +71,15 @@ export function shouldCount(truth: Truth, moment: number): boolean | null {
   return left && left[0] > order.at ? wasAtWork(truth, moment) : null;
 }
 
+/** How long he has been at work by now, as the phone may see it. */
+export function workedBy({ stays }: Truth, now: number): { least: number; most: number } {
+  const sumOf = (lengthOf: (stay: Stay) => number) => stays.reduce((sum, stay) => sum + Math.max(0, lengthOf(stay)), 0);
+  return {
+    least: sumOf(({ came, left }) => (left?.[0] ?? now) - came[1] - 2 * EDGE_MS),
+    most: sumOf(({ came, left }) => (left?.[1] ?? now) - came[0] + 2 * EDGE_MS),
+  };
+}
+
 /** Whoever leaves so soon after he was moved may be on his way to the next site. */
 const ON_HIS_WAY_MS = 30 * MINUTE;
 

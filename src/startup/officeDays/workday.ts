@@ -11,7 +11,14 @@ import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyRemin
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
-import { findDifferences, findNeedlessReviews, findWrongHours, findWrongReviews, findWrongWords } from './differences';
+import {
+  findDifferences,
+  findNeedlessReviews,
+  findWrongCount,
+  findWrongHours,
+  findWrongReviews,
+  findWrongWords,
+} from './differences';
 import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
 import { DAY_BEGAN, DAY_KEY, MINUTE, type Stay, type Truth } from './truth';
@@ -227,6 +234,7 @@ class Workday {
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
       ...findWrongWords(progress.truth, office, says, isAnswered),
+      ...findWrongCount(progress.truth, office, says, isAnswered),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
       ...(isSettled ? findWrongHours(office, says) : []),
     ];
