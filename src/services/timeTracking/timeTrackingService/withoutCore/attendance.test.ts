@@ -114,6 +114,18 @@ test('a check-out by hand that is refused leaves the duty standing, and the work
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 
+test.each([true, false])('two taps end the duty only where the phone records one: %j', async (isRecorded) => {
+  await checkIn();
+  now += HOUR;
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  jest.spyOn(offlineDb, 'getReadOnlyMode').mockReturnValue(!isRecorded);
+  const first = service.checkOut();
+  now += MINUTE;
+  const answers = await Promise.all([first, service.checkOut()]);
+  expect(answers.some(({ success }) => success)).toBe(isRecorded);
+  expect(pontajModeService.getConfig().privacyDutyStop !== null).toBe(isRecorded);
+});
+
 test('a check-out by hand that Android cuts off leaves the duty standing, and the worker is seen as before', async () => {
   await checkIn();
   now += HOUR;

@@ -44,11 +44,11 @@ export async function checkOut(
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
   const { endsDuty = !options.automatic } = options;
-  const { privacyDutyStop } = pontajModeService.getConfig();
   if (endsDuty) await service.stopExplicitDuty();
   const result = await service.legacyCheckOut(notes, options);
-  if (endsDuty && !result.success && service.isCheckedIn()) {
-    await answerWithin(putDutyStop(privacyDutyStop), SIDECAR_STOP_LIMIT_MS);
+  // A second tap is refused while the first is being recorded, and must not take back the end of the duty.
+  if (endsDuty && !result.success && service.isCheckedIn() && !service.isCheckingOut) {
+    await answerWithin(putDutyStop(null), SIDECAR_STOP_LIMIT_MS);
   }
   return result;
 }
