@@ -44,10 +44,12 @@ async function findObstacle(
   entry: ServerTimeEntry | null | undefined,
 ): Promise<'transition' | SeamlessCallbackResult | null> {
   const { site, projectId, host, report } = call;
-  if (!isMobileNativeAttendanceAuthorityActive() && (await leaveForgottenVisit())) return null;
+  const hasCore = isMobileNativeAttendanceAuthorityActive();
+  if (!hasCore && (await leaveForgottenVisit())) return null;
   const held = timeTrackingService.getActiveSession();
   if (held) return (await judgeHeldVisit(call, held, transition)) ?? 'transition';
-  if (!isOpen(entry)) return null;
+  // What the ledger has not taken over from the server is over here, and the server has yet to hear of it.
+  if (!isOpen(entry) || (!hasCore && isOfflineV2Enabled())) return null;
 
   const { isExplicit, ...reasons } = transition;
   if (entry.projectId && entry.projectId !== projectId && !isExplicit) {
