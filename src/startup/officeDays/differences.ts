@@ -51,7 +51,7 @@ export function findWrongWords(truth: Truth, office: Office, says: Says, isOnlin
   return wrong;
 }
 
-/** While he works home counts on. Whoever has not changed his hours at the office can say how long it has been. */
+/** While he works home counts on. Where the office has left his hours alone, they are those that he has worked. */
 export function findWrongCount(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
   const { isAtWork, today } = says;
   const { stays, orders, endings } = truth;

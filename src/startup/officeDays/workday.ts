@@ -263,12 +263,15 @@ class Workday {
   }
 
   private async letHimselfBeRecorded(): Promise<Stay['by']> {
-    const { kiosk, progress } = this;
+    const { application, kiosk, progress, time } = this;
     if (kiosk && (await this.typePin(true))) return 'kiosk';
     if (!kiosk && this.day.kind !== 'byHand' && !progress.isLeftToHimself) return 'core';
     if (!kiosk && (await this.tap(true))) return 'hand';
     // Without published hours phone and kiosk send him to the office.
-    this.office.act({ do: 'bookArrival', minutesAgo: 0 });
+    const isBooked = this.office.act({ do: 'bookArrival', minutesAgo: 0 });
+    // Signed out, his phone has not seen him leave before: for the office he is there still.
+    const departure = progress.truth.stays.at(-1)?.left;
+    if (!isBooked && !application.workerId() && departure) departure[1] = time.now();
     return 'office';
   }
 
