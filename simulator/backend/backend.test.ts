@@ -450,6 +450,27 @@ test.each([
 });
 
 test.each([
+  ['kiosk', 'phone', 'adopt_phone', [5, 8, 3], [0, 4, 4]],
+  ['phone', 'kiosk', 'adopt_phone', [5, 8, 3], [0, 4, 4]],
+  ['kiosk', 'phone', 'keep_official', [0, 8, 8]],
+] as const)(
+  'a break of which only the %s tells, and that late, has no hour paid twice that the %s has told: %s',
+  async (first, second, decision, ...paid) => {
+    now += 10 * HOUR;
+    const client = connect();
+    const tokens = { phone: await signIn(workers.ion), kiosk: await signIn(workers.elena) };
+    const [came, left] = tellVisit(first, 0, 4);
+    await ingest(client, tokens[first], came!);
+    await ingest(client, tokens[second], ...tellVisit(second, 0.1, 8));
+    await ingest(client, tokens[first], left!, ...tellVisit(first, 5, 8));
+    expect(paidHours()).toEqual([[0, 8, 8]]);
+    for (const { _id: receiptId } of backend.controls.listReviews())
+      backend.controls.resolveReview({ receiptId, decision });
+    expect(paidHours()).toEqual(paid);
+  },
+);
+
+test.each([
   ['ended', 'kiosk', true],
   ['ended', 'phone', false],
   ['taken back', 'kiosk', false],

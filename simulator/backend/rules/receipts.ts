@@ -146,7 +146,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   if (toldTwice(db, told, isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  if (bookedBesides(db, told).length > 0) return review(BOOKED, BOOKED_MESSAGE);
+  if (bookedBesides(db, told).length > 0 || hadLeftUnseen(db, told)) return review(BOOKED, BOOKED_MESSAGE);
   return applied(openEntry(db, { worker, project, at, ...details }));
 }
 
@@ -318,12 +318,28 @@ function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null 
 }
 
 /** By the kiosk where the worker's own phone tells of his departure now, or the other way round. */
-function isEndedElsewhere(db: Reader, entry: Entry, { workerId, mobileSessionId }: AttendanceOperation): boolean {
+function isEndedElsewhere(
+  db: Reader,
+  entry: Entry,
+  { workerId, mobileSessionId }: Pick<Entry, 'workerId' | 'mobileSessionId'>,
+): boolean {
   const departure = db.first(
     'attendanceReceipts',
     (receipt) => receipt.workerId === workerId && receipt.operation.operationId === entry.checkOutOperationId,
   );
   return departure !== null && departure.operation.mobileSessionId !== mobileSessionId;
+}
+
+/** He had left and come back before the other of kiosk and phone, which missed that, ended the whole visit. */
+function hadLeftUnseen(db: Reader, { workerId, checkIn }: Pick<Entry, 'workerId' | 'checkIn'>): boolean {
+  const isWhole = (entry: Entry) =>
+    entry.workerId === workerId &&
+    !entry.withdrawn &&
+    entry.checkIn < checkIn &&
+    checkIn < (entry.checkOut ?? 0) &&
+    !isSameMoment(entry.checkOut, checkIn) &&
+    isEndedElsewhere(db, entry, entry);
+  return db.first('timeEntries', isWhole) !== null;
 }
 
 function arrivalOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
