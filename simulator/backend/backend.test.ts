@@ -567,6 +567,62 @@ test.each<[string, others: [number, number][], paid: number[][]]>([
   expect(paidHours()).toEqual(paid);
 });
 
+test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', paid: [number, number][]]>([
+  [
+    'before he leaves',
+    6,
+    'adopt_phone',
+    [
+      [5.5, 8],
+      [0, 5],
+    ],
+  ],
+  [
+    'before he leaves',
+    6,
+    'keep_official',
+    [
+      [5.5, 8],
+      [0, 5.5],
+    ],
+  ],
+  [
+    'before he leaves, and has paid',
+    6,
+    'keep_official',
+    [
+      [6, 8],
+      [0, 6],
+    ],
+  ],
+  [
+    'when he has left',
+    9,
+    'adopt_phone',
+    [
+      [5.5, 8],
+      [0, 5],
+    ],
+  ],
+  ['when he has left', 9, 'keep_official', [[0, 9]]],
+])(
+  'who is back from lunch when the office ends his morning by guess has no hour twice: %s, at %d, %s',
+  async (told, endedAt, decision, paid) => {
+    now += 12 * HOUR;
+    const client = connect();
+    const phone = await signIn(workers.ion);
+    const [came, left] = tellVisit('phone', 0, 5);
+    const [{ serverEntryId: entryId }] = await ingest(client, phone, came!);
+    backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
+    if (told.includes('paid'))
+      backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
+    await ingest(client, phone, left!, ...tellVisit('phone', 5.5, 8));
+    for (const { _id: receiptId } of backend.controls.listReviews())
+      backend.controls.resolveReview({ receiptId, decision });
+    expect(paidHours()).toEqual(paid.map(([from, until]) => [from, until, until - from]));
+  },
+);
+
 test.each<[string, by: 'phone' | 'kiosk', order: string[], paid: number[][]]>([
   ['as he worked', 'phone', ['came', 'came within', 'left within', 'left'], [[0, 8, 8]]],
   ['the longer visit first', 'phone', ['came', 'left', 'left within', 'came within'], [[0, 8, 8]]],

@@ -107,6 +107,14 @@ export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): voi
   }
 }
 
+/** The office has ended his visit before by guess, when he had long been back: that one ended when he came again. */
+export function endEarlierAt(db: Writer, entry: Entry): void {
+  for (const earlier of bookedDuring(db, entry, isOtherBooking)) {
+    const isGuess = earlier.checkIn < entry.checkIn && Number(earlier.checkOut) <= Number(entry.checkOut);
+    if (isGuess && earlier.payrollStatus !== 'locked_paid') changeEntry(db, earlier, { checkOut: entry.checkIn });
+  }
+}
+
 function liesWithin({ checkIn, checkOut = checkIn }: Entry, { checkIn: from, checkOut: until = from }: Entry): boolean {
   return from <= checkIn && checkOut <= until;
 }

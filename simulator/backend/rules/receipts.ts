@@ -9,6 +9,7 @@ import {
   checkInProblem,
   checkOutProblem,
   closeEntry,
+  endEarlierAt,
   isOtherBooking,
   isSameMoment,
   isTakenBack,
@@ -25,6 +26,7 @@ import type { SignedIn } from './sessions';
 type Receipt = Document<'attendanceReceipts'>;
 type Entry = Document<'timeEntries'>;
 
+const ENDED = 'entry_already_closed';
 const BOOKED = 'office_booked_visit';
 const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
 
@@ -86,8 +88,9 @@ export function resolveReview(
   const operationApplied = decision === 'adopt_phone' || decision === 'integrity_review';
   const serverEntryId = operationApplied ? adopt(db, receipt.operation) : receipt.serverEntryId;
   if (operationApplied) replaceBooked(db, serverEntryId);
-  else if (receipt.errorCode === BOOKED && receipt.operation.eventType === 'checkout_update') {
-    keepBooked(db, receipt.operation);
+  else if (receipt.operation.eventType === 'checkout_update') {
+    if (receipt.errorCode === BOOKED) keepBooked(db, receipt.operation);
+    if (receipt.errorCode === ENDED) keepEnd(db, receipt.operation);
   }
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
@@ -161,7 +164,7 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
     const isRepeat = entry.checkOutOperationId === operation.operationId;
     const isToldTwice = isSameMoment(entry.checkOut, at) && isEndedElsewhere(db, entry, operation);
     if (isRepeat || isToldTwice) return applied(entry);
-    return review('entry_already_closed', 'The visit was already closed');
+    return review(ENDED, 'The visit was already closed');
   }
   const { resolvesInterruptionOperationId } = operation.payload;
   if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
@@ -176,6 +179,7 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   }
   const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
   bookAround(db, closed);
+  endEarlierAt(db, closed);
   return applied(closed);
 }
 
@@ -199,7 +203,7 @@ function askedOnce(db: Reader, operation: AttendanceOperation, verdict: Verdict)
 function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict {
   const entry = entryOfVisit(db, operation);
   if (!entry) return withoutEntry(db, operation);
-  if (entry.operationalState === 'closed') return review('entry_already_closed', 'The visit was already closed');
+  if (entry.operationalState === 'closed') return review(ENDED, 'The visit was already closed');
   if (entry.operationalState === 'interrupted') return applied(entry);
   return applied(interrupt(db, entry, operation));
 }
@@ -265,6 +269,12 @@ function keepBooked(db: Writer, departure: AttendanceOperation): void {
   else if (visit.operationalState === 'interrupted' && at !== undefined) {
     bookBeside(db, closeEntry(db, visit, { at, ...checkOutDetailsOf(departure) }));
   }
+}
+
+/** The office's end counts, and what he has told of that time since would be paid again. */
+function keepEnd(db: Writer, departure: AttendanceOperation): void {
+  const visit = entryOfVisit(db, departure);
+  if (visit) bookAround(db, visit, isOtherBooking);
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
