@@ -48,6 +48,22 @@ async function showCard(kiosk: KioskService, uid: string) {
   return answer;
 }
 
+/** The core records Dan’s PIN, and the process dies before it hears of that. Answers the kiosk that is started next. */
+async function killWhileRecording(kiosk: KioskService) {
+  const { module } = current.phone;
+  await new Promise<void>((resolve) => {
+    const submitManualFallback = async (command: NativeManualFallbackCommand) => {
+      await module.submitManualFallback(command);
+      resolve();
+      return new Promise(() => undefined);
+    };
+    onBoard.replaced = { submitManualFallback };
+    void kiosk.authenticateWithPin('dan', DAN.pin);
+  });
+  onBoard.replaced = {};
+  return start();
+}
+
 const pass = (ms: number) => current.phone.passUntil(current.phone.now + ms);
 const present = (kiosk: KioskService) => kiosk.getActiveSessions().map(({ workerId }) => workerId);
 
@@ -136,20 +152,7 @@ test('a departure of which a killed kiosk has not heard is no arrival when its w
   let kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);
   pass(8 * HOUR);
-  const { module } = current.phone;
-  const hasLeft = new Promise<void>((resolve) => {
-    const submitManualFallback = async (command: NativeManualFallbackCommand) => {
-      await module.submitManualFallback(command);
-      resolve();
-      return new Promise(() => undefined);
-    };
-    onBoard.replaced = { submitManualFallback };
-  });
-  void kiosk.authenticateWithPin('dan', DAN.pin);
-  await hasLeft;
-  onBoard.replaced = {};
-
-  kiosk = await start();
+  kiosk = await killWhileRecording(kiosk);
   for (let tries = 0; tries < 2; tries += 1) {
     expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isBack' } });
     expect(present(kiosk)).toEqual([]);
@@ -160,20 +163,7 @@ test('a departure of which a killed kiosk has not heard is no arrival when its w
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
   let kiosk = await setUp();
   const cameAt = current.phone.now;
-  const { module } = current.phone;
-  const hasCome = new Promise<void>((resolve) => {
-    const submitManualFallback = async (command: NativeManualFallbackCommand) => {
-      await module.submitManualFallback(command);
-      resolve();
-      return new Promise(() => undefined);
-    };
-    onBoard.replaced = { submitManualFallback };
-  });
-  void kiosk.authenticateWithPin('dan', DAN.pin);
-  await hasCome;
-  onBoard.replaced = {};
-
-  kiosk = await start();
+  kiosk = await killWhileRecording(kiosk);
   await createEngine().pushAttendanceCoreOutbox();
   pass(8 * HOUR);
   const question = { asks: 'isLeaving', since: cameAt };
