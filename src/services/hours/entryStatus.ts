@@ -67,9 +67,10 @@ export interface VisitTimes {
   operationalState?: string | null;
   /** The office's entry is open, and the phone has seen the worker leave since. */
   hasLeft?: boolean;
-  /** Either says that the phone tells it, and then by which clock: the office tells its own time. */
+  /** Either says that the phone tells it. */
   _isCanonicalLocal?: unknown;
   _isLocal?: unknown;
+  /** By which clock of the phone's. Without it the office tells its own time. */
   clockOffsetMs?: number;
 }
 
@@ -81,7 +82,7 @@ export function isRunningShift(entry: VisitTimes, now: number): boolean {
   const { checkIn, checkOut, operationalState, hasLeft, clockOffsetMs } = entry;
   if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
   const isOfPhone = entry._isCanonicalLocal || entry._isLocal;
-  const cameAt = asClockStandsNow(checkIn, isOfPhone ? clockOffsetMs : 0);
+  const cameAt = asClockStandsNow(checkIn, clockOffsetMs ?? (isOfPhone ? undefined : 0));
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 

@@ -124,22 +124,25 @@ test.each([
   { ahead: -5, sentAhead: 0, isKnown: false },
   { ahead: 24, sentAhead: 24, isKnown: true },
   { ahead: -24, sentAhead: -24, isKnown: true },
+  { ahead: -24, sentAhead: -24, isKnown: true, sent: synced },
 ])(
-  'a running visit whose arrival the office has approved as it was told has the hours of the phone’s clock: %j',
-  ({ ahead, sentAhead, isKnown }) => {
+  'a running visit whose arrival the office has as it was told runs, with the hours of the phone’s clock: %j',
+  ({ ahead, sentAhead, isKnown, sent = { syncState: 'resolved_by_review' } }) => {
     jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(isKnown ? -ahead * HOUR : null);
     const checkIn = NINE + ahead * HOUR;
     const running = { checkOut: null, hoursWorked: null, operationalState: 'active' } as const;
-    const visit = phone({ ...running, checkIn, clockOffsetMs: -ahead * HOUR, syncState: 'resolved_by_review' });
+    const visit = phone({ ...running, checkIn, clockOffsetMs: -ahead * HOUR, ...sent });
+    const entries = mergeLocalEntries([server({ ...running, checkIn: NINE + sentAhead * HOUR })], [visit]);
+    const now = checkIn + 2 * HOUR;
     const open = { ...visit, entryId: visit.localEntryId, checkInTs: checkIn, checkOutTs: null } as object;
     const { todayHours } = deriveAttendanceDisplayTruth({
-      now: checkIn + 2 * HOUR,
+      now,
       currentCompanyId: OWNER.companyId,
       currentWorkerId: OWNER.workerId,
       canonical: { latestEntry: visit, activeEntry: open as OpenCanonicalSession, rows: [visit], coverage: 'complete' },
-      entries: mergeLocalEntries([server({ ...running, checkIn: NINE + sentAhead * HOUR })], [visit]) as [],
+      entries: entries as [],
     });
-    expect(todayHours).toBe(2);
+    expect([todayHours, isRunningShift(entries[0]!, now)]).toEqual([2, true]);
   },
 );
 

@@ -169,8 +169,14 @@ function visitOfEntry(row: DisplayTimeEntry): VisitRecord {
 }
 
 function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): DisplayTimeEntry {
+  // A clock that is off by more than half a day is not corrected: the office has its word as it was told.
+  const isAsTold = served.checkIn === visit.checkIn;
   // Under this id the open visit is looked for in the list.
-  const row = { ...served, localEntryId: visit.localEntryId };
+  const row = {
+    ...served,
+    localEntryId: visit.localEntryId,
+    ...(isAsTold && { clockOffsetMs: visit.clockOffsetMs }),
+  };
   const isCheckOutOther = (row.checkOut ?? null) !== visit.checkOut;
   const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
   const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
