@@ -44,12 +44,10 @@ async function findObstacle(
   entry: ServerTimeEntry | null | undefined,
 ): Promise<'transition' | SeamlessCallbackResult | null> {
   const { site, projectId, host, report } = call;
-  const hasCore = isMobileNativeAttendanceAuthorityActive();
-  if (!hasCore && (await leaveForgottenVisit())) return null;
   const held = timeTrackingService.getActiveSession();
   if (held) return (await judgeHeldVisit(call, held, transition)) ?? 'transition';
   // What the ledger has not taken over from the server is over here, and the server has yet to hear of it.
-  if (!isOpen(entry) || (!hasCore && isOfflineV2Enabled())) return null;
+  if (!isOpen(entry) || (isOfflineV2Enabled() && !isMobileNativeAttendanceAuthorityActive())) return null;
 
   const { isExplicit, ...reasons } = transition;
   if (entry.projectId && entry.projectId !== projectId && !isExplicit) {
@@ -118,6 +116,8 @@ export async function onAutoCheckIn(
   const call = beginCall(scope, 'onAutoCheckIn', site, context);
   const { host, report } = call;
   report('callback_received', 'info', null, { siteName: site.name });
+  // Else the visit that he has begun by the kiosk since would not be taken over.
+  if (!isMobileNativeAttendanceAuthorityActive()) await leaveForgottenVisit();
   const entry = host.todayEntry();
   if (entry) await ignoringFailure(() => timeTrackingService.reconcileWithServer(entry));
 
