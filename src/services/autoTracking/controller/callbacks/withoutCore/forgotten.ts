@@ -4,14 +4,13 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { phoneTime } from '@/utils/time';
 
 /**
- * Leaves the end of a visit that its worker forgot to the office. Answers whether there was one; rejects if it goes on.
+ * Leaves the end of a visit that its worker forgot to the office. Rejects if it goes on.
  * Without the ledger the next start lets go of it: a check-out would record all the hours since.
  */
-export async function leaveForgottenVisit(): Promise<boolean> {
-  if (!isOfflineV2Enabled()) return false;
+export async function leaveForgottenVisit(): Promise<void> {
+  if (!isOfflineV2Enabled()) return;
   const held = timeTrackingService.getActiveSession();
-  if (!held || !(await isForgotten(held.checkInTime, phoneTime.now()))) return false;
+  if (!held || !(await isForgotten(held.checkInTime, phoneTime.now()))) return;
   const { error } = await timeTrackingService.checkOut(undefined, { automatic: true });
   if (timeTrackingService.isCheckedIn()) throw new Error(error);
-  return true;
 }
