@@ -269,24 +269,41 @@ test.each([
   },
 );
 
-test('whoever has left by the kiosk, and is back by it, is at work by his phone as well', async () => {
-  const told = jest.fn();
-  const stop = toastService.subscribe(told);
+test.each([
+  ['has left by the kiosk', true],
+  ['forgot to leave', false],
+])('whoever %s, and is back by the kiosk, is at work by his phone as well', async (_, hasLeft) => {
+  // Its listeners hear of the same words only once.
+  const tell = jest.spyOn(toastService, 'show');
   await recordVisit({ checkIn: Date.now() - 8 * HOUR, checkOut: null });
   await engine.pushOfflineV2Outbox();
   jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
   const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
   const { serverEntryId } = (await openVisit())!;
   const { controls, change } = backend();
-  change((db) =>
-    closeEntry(db, db.get('timeEntries', serverEntryId)!, { at: Date.now() - 4 * HOUR, operationId: 'left' }),
-  );
+  const at = Date.now() - 4 * HOUR;
+  if (hasLeft) change((db) => closeEntry(db, db.get('timeEntries', serverEntryId)!, { at, operationId: 'left' }));
+  else controls.correctEntry({ entryId: serverEntryId!, checkOut: at });
   const back = controls.openEntry({ workerId: ION, projectId: 'site_bloc_aviatiei' });
   await engine.pullData();
   await until(async () => expect(await openVisit()).toMatchObject({ serverEntryId: back._id }));
-  expect(told).not.toHaveBeenCalled();
+  expect(tell).not.toHaveBeenCalled();
   controls.withdrawEntry({ entryId: back._id });
-  stop();
+});
+
+test('whose visit the office ends while his phone is asking is told so', async () => {
+  const tell = jest.spyOn(toastService, 'show');
+  await recordVisit({ checkIn: Date.now() - 8 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const { serverEntryId } = (await engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION))!;
+  const pull = engine.pullOfficialAttendanceChanges.bind(engine);
+  jest.spyOn(engine, 'pullOfficialAttendanceChanges').mockImplementationOnce((token) => {
+    backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() - 4 * HOUR });
+    return pull(token);
+  });
+  await engine.pullData();
+  expect(tell).toHaveBeenCalledTimes(1);
 });
 
 test.each([

@@ -125,11 +125,14 @@ async function followEndedVisits(engine: OfflineSyncService, present?: ServerTim
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
-  // He may be back by the kiosk: a core that begins to watch now would record his arrival again.
-  const isBack = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
-  if (left > 0 && !isBack) void notifyVisitLeftElsewhere();
-  if (forgotten > 0) void notifyVisitEndedByOffice();
   if (ended + left + forgotten === 0) return;
+  // He may be back by the kiosk. Told to check in again he would leave by it, and a core that begins to watch would begin
+  // another visit. What the server called open may also have ended since it was asked.
+  const isOpen = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
+  const known = isOpen ? await engine.offlineV2Store?.getEntryForCheckout(companyId, present._id) : null;
+  const isBack = isOpen && (!known || isAttendanceOperationallyActive(known.checkOutTs, known.operationalState));
+  if (left > 0 && !isBack) void notifyVisitLeftElsewhere();
+  if (forgotten > 0 && !isBack) void notifyVisitEndedByOffice();
   const service = findOfflineSyncPartner('timeTrackingService');
   const settled = isBack ? service?.reconcileWithServer(present) : service?.refreshActiveSessionFromStorage();
   void settled?.catch(() => undefined);
