@@ -605,6 +605,16 @@ test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', p
     ],
   ],
   ['when he has left', 9, 'keep_official', [[0, 9]]],
+  ['when he has left, and decides at once', 9, 'keep_official', [[0, 9]]],
+  [
+    'before he leaves, has paid, and decides at once',
+    6,
+    'keep_official',
+    [
+      [6, 8],
+      [0, 6],
+    ],
+  ],
 ])(
   'who is back from lunch when the office ends his morning by guess has no hour twice: %s, at %d, %s',
   async (told, endedAt, decision, paid) => {
@@ -616,9 +626,15 @@ test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', p
     backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
     if (told.includes('paid'))
       backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
-    await ingest(client, phone, left!, ...tellVisit('phone', 5.5, 8));
-    for (const { _id: receiptId } of backend.controls.listReviews())
-      backend.controls.resolveReview({ receiptId, decision });
+    const decide = () => {
+      for (const { _id: receiptId } of backend.controls.listReviews())
+        backend.controls.resolveReview({ receiptId, decision });
+    };
+    const [cameBack, leftAgain] = tellVisit('phone', 5.5, 8);
+    await ingest(client, phone, left!, cameBack!);
+    if (told.includes('at once')) decide();
+    await ingest(client, phone, leftAgain!);
+    decide();
     expect(paidHours()).toEqual(paid.map(([from, until]) => [from, until, until - from]));
   },
 );

@@ -180,6 +180,10 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
   bookAround(db, closed);
   endEarlierAt(db, closed);
+  for (const earlier of bookedDuring(db, closed, isOtherBooking)) {
+    // The person was asked before he left again.
+    if (isEndKept(db, earlier)) bookAround(db, earlier, isOtherBooking);
+  }
   return applied(closed);
 }
 
@@ -275,6 +279,16 @@ function keepBooked(db: Writer, departure: AttendanceOperation): void {
 function keepEnd(db: Writer, departure: AttendanceOperation): void {
   const visit = entryOfVisit(db, departure);
   if (visit) bookAround(db, visit, isOtherBooking);
+}
+
+function isEndKept(db: Reader, entry: Entry): boolean {
+  const isKept = ({ workerId, operation, errorCode, reviewResolution }: Receipt) =>
+    workerId === entry.workerId &&
+    operation.eventType === 'checkout_update' &&
+    errorCode === ENDED &&
+    reviewResolution?.operationApplied === false &&
+    entryOfVisit(db, operation)?._id === entry._id;
+  return db.first('attendanceReceipts', isKept) !== null;
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
