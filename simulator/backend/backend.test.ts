@@ -567,6 +567,17 @@ test.each<[string, others: [number, number][], paid: number[][]]>([
   expect(paidHours()).toEqual(paid);
 });
 
+/** He leaves at five hours since eight, and the office has not heard of it. */
+async function endMorningByGuess(endedAt: number) {
+  now += 12 * HOUR;
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const [came, left] = tellVisit('phone', 0, 5);
+  const [{ serverEntryId: entryId }] = await ingest(client, phone, came!);
+  backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
+  return { client, phone, left, entryId };
+}
+
 test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', paid: [number, number][]]>([
   [
     'before he leaves',
@@ -618,12 +629,7 @@ test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', p
 ])(
   'who is back from lunch when the office ends his morning by guess has no hour twice: %s, at %d, %s',
   async (told, endedAt, decision, paid) => {
-    now += 12 * HOUR;
-    const client = connect();
-    const phone = await signIn(workers.ion);
-    const [came, left] = tellVisit('phone', 0, 5);
-    const [{ serverEntryId: entryId }] = await ingest(client, phone, came!);
-    backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
+    const { client, phone, left, entryId } = await endMorningByGuess(endedAt);
     if (told.includes('paid'))
       backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
     const decide = () => {
@@ -636,6 +642,28 @@ test.each<[string, endedAt: number, decision: 'adopt_phone' | 'keep_official', p
     await ingest(client, phone, leftAgain!);
     decide();
     expect(paidHours()).toEqual(paid.map(([from, until]) => [from, until, until - from]));
+  },
+);
+
+test.each([
+  ['first', 7, [0, 1, 2]],
+  ['last', 7, [1, 2, 0]],
+  ['last', 9, [1, 2, 0]],
+])(
+  'a morning that the office has ended by guess stays when the afternoon by the kiosk is adopted: decided %s, at %d',
+  async (_, endedAt, order) => {
+    const { client, phone, left } = await endMorningByGuess(endedAt);
+    await ingest(client, phone, left!);
+    await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 5.5, 8));
+    const waiting = backend.controls.listReviews();
+    for (const at of order) {
+      const decision = at === 0 ? 'keep_official' : 'adopt_phone';
+      backend.controls.resolveReview({ receiptId: waiting[at]!._id, decision });
+    }
+    expect(paidHours()).toEqual([
+      [5.5, 8, 2.5],
+      [0, 5.5, 5.5],
+    ]);
   },
 );
 

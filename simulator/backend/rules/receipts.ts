@@ -182,7 +182,8 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   endEarlierAt(db, closed);
   for (const earlier of bookedDuring(db, closed, isOtherBooking)) {
     // The person was asked before he left again.
-    if (isEndKept(db, earlier)) bookAround(db, earlier, isOtherBooking);
+    const isEndKept = refusedEndsOf(db, earlier).some((one) => one.reviewResolution?.operationApplied === false);
+    if (isEndKept) bookAround(db, earlier, isOtherBooking);
   }
   return applied(closed);
 }
@@ -257,7 +258,12 @@ function replaceBooked(db: Writer, entryId: string | undefined): void {
   if (!entry || entry.withdrawn) return;
   for (const booked of bookedBesides(db, entry)) {
     // Its end may still wait for a decision, and until then the office's hours are all there are.
-    if (entry.checkOut !== undefined || booked.checkOut === undefined) withdrawEntry(db, booked, entry);
+    if (entry.checkOut === undefined && booked.checkOut !== undefined) continue;
+    // Whoever had told that he left before he came again was there twice.
+    const isEarlierEnd = ({ operation }: Receipt) => Number(checkOutTimeOf(operation)) <= entry.checkIn;
+    const hadLeft = booked.checkIn < entry.checkIn && refusedEndsOf(db, booked).some(isEarlierEnd);
+    if (hadLeft) changeEntry(db, booked, { checkOut: entry.checkIn });
+    else withdrawEntry(db, booked, entry);
   }
   // What was adopted may be longer than what the same teller had told of it before.
   bookAround(db, entry, isOtherBooking);
@@ -281,14 +287,14 @@ function keepEnd(db: Writer, departure: AttendanceOperation): void {
   if (visit) bookAround(db, visit, isOtherBooking);
 }
 
-function isEndKept(db: Reader, entry: Entry): boolean {
-  const isKept = ({ workerId, operation, errorCode, reviewResolution }: Receipt) =>
-    workerId === entry.workerId &&
+/** His departures from a visit that the office had ended by then. */
+function refusedEndsOf(db: Reader, visit: Entry): Receipt[] {
+  const isItsEnd = ({ workerId, operation, errorCode }: Receipt) =>
+    workerId === visit.workerId &&
     operation.eventType === 'checkout_update' &&
     errorCode === ENDED &&
-    reviewResolution?.operationApplied === false &&
-    entryOfVisit(db, operation)?._id === entry._id;
-  return db.first('attendanceReceipts', isKept) !== null;
+    entryOfVisit(db, operation)?._id === visit._id;
+  return db.all('attendanceReceipts', isItsEnd);
 }
 
 function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
