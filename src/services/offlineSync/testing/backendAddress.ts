@@ -1,7 +1,17 @@
 import { execFileSync } from 'node:child_process';
 
-const FIND_FREE_PORT =
-  "const s = require('net').createServer().listen(0, '127.0.0.1', () => { console.log(s.address().port); s.close(); })";
+/**
+ * A port of this process, below those that the system hands out. Each test starts a backend of its own at it, and in
+ * between the system would give it to another connection.
+ */
+const FIRST_TRIED = 11_000 + (process.pid % 20_000);
+const FIND_FREE_PORT = `
+  function tryPort(port) {
+    const server = require('node:net').createServer();
+    server.once('error', () => tryPort(port + 1));
+    server.listen(port, '127.0.0.1', () => server.close(() => console.log(port)));
+  }
+  tryPort(${FIRST_TRIED});`;
 
 /**
  * Import this first: the session store reads the address of its backend when it is loaded, which is before a test can
