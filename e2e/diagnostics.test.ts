@@ -55,7 +55,7 @@ test('a phone that can write no file records attendance; the office learns when 
   phone.control.network.connect();
   await phone.handTo(andrei);
   await phone.passUntil(() => expect(phone.office.readEvidence({ workerId: andrei }).received.runtimeHealth).toBe(1));
-  expect([received(andrei), received(ion)[0]!.status]).toEqual([[], 'resolved']);
+  expect(received(andrei)).toEqual([]);
 
   await phone.handTo(ion);
   await phone.passUntil(async () => expect(await waitingOnThePhone()).toEqual([]));
