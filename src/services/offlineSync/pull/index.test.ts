@@ -16,11 +16,12 @@ import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
 import { type OfflineSyncService, offlineSyncService } from '../offlineSyncService';
 import { replaceOfflineSyncPartners } from '../partners';
-import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, VASILE, withSyncEngine } from '../testing';
+import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, SITE, VASILE, withSyncEngine } from '../testing';
 
 const { backend, signIn } = withSyncEngine();
 const OFFICIAL = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
 const LOOKUP = 'attendanceMobileIngest:lookupExactReceipts';
+const PAST_HOURS = { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } };
 let engine: OfflineSyncService;
 let applyServerPayload: jest.SpyInstance;
 
@@ -291,6 +292,33 @@ test.each([
   controls.withdrawEntry({ entryId: back._id });
 });
 
+test.each<[string, boolean, number, AttendanceCoreUiProjection]>([
+  ['has watched him until his hours ended', true, 6, { ...PAST_HOURS, activeSession: { siteId: SITE } }],
+  ['no longer watched him then', false, 2.5, { ...PAST_HOURS, activeSession: { siteId: SITE } }],
+  ['no longer has it', false, 6, PAST_HOURS],
+  ['sees him there', true, 6, { mode: 'manual', activeSession: { siteId: SITE }, liveGpsCandidateSiteId: SITE }],
+  ['sees him elsewhere', false, 6, { mode: 'manual', activeSession: { siteId: SITE }, liveGpsCandidateSiteId: 'home' }],
+])(
+  'a visit that the office has ended while his phone was offline goes on here where the core %s: %s',
+  async (_, goesOn, hoursAgo, projection) => {
+    const now = Date.now();
+    await recordVisit({ checkIn: now - 9 * HOUR, checkOut: null });
+    await engine.pushOfflineV2Outbox();
+    const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+    const { serverEntryId } = (await openVisit())!;
+    const [startTsUtc, endTsUtc] = [now - 10 * HOUR, now - 2 * HOUR];
+    const hours = { id: 'shift', projectId: SITE, source: 'published_schedule', startTsUtc, endTsUtc } as const;
+    const terms = { version: 1, purpose: 'attendance_only', revision: '1', issuedAt: startTsUtc } as const;
+    const owner = { companyId: COMPANY, workerId: ION };
+    const privacyPolicy = { ...terms, ...owner, validUntil: now + HOUR, intervals: [hours] };
+    await pontajModeService.setConfig({ privacyPolicy });
+    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue(projection);
+    backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: now - hoursAgo * HOUR });
+    await engine.pullData();
+    expect((await openVisit()) !== null).toBe(goesOn);
+  },
+);
+
 test('whose visit the office ends while his phone is asking is told so', async () => {
   const tell = jest.spyOn(toastService, 'show');
   await recordVisit({ checkIn: Date.now() - 8 * HOUR, checkOut: null });
@@ -331,10 +359,7 @@ test.each([
 
 test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   ['his worker does', { mode: 'manual' }],
-  [
-    'nobody does, outside of his hours',
-    { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } },
-  ],
+  ['nobody does, outside of his hours', PAST_HOURS],
 ])('a visit that the server has ended ends here, too, unless the core does: %s', async (_, projection) => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);
