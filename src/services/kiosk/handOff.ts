@@ -1,4 +1,4 @@
-import { KIOSK_MARKS } from '@/database/offlineV2';
+import { KIOSK_MARKS, type OpenCanonicalSession } from '@/database/offlineV2';
 import {
   isMobileNativeAttendanceAuthorityActive,
   NO_ACTIVE_SESSION,
@@ -10,6 +10,9 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
 import type { KioskSession } from './types';
+
+/** The core may take down an arrival a while after the kiosk has. */
+const RECORDED_WITHIN_MS = 60_000;
 
 /** The core knows the company of nobody but the worker who is signed in. */
 function visitOf({ workerId, projectId, projectName }: KioskSession) {
@@ -45,6 +48,20 @@ async function findArrival(workerId: string): Promise<Arrival | null> {
   const companyId = readSignedInWorker()?.companyId ?? '';
   const open = await offlineSyncService.offlineV2Store?.getOpenEntryForWorker(companyId, workerId);
   return open ? { checkInTime: open.checkInTs, clockOffsetMs: open.clockOffsetMs } : null;
+}
+
+/** How the ledger tells a visit that was over before its worker left by the kiosk; null where it does not. */
+export async function findEndedVisit(session: KioskSession): Promise<OpenCanonicalSession | null> {
+  const { workerId, projectId, checkInTime: checkInTs, localEntryId: entryId } = session;
+  const visit = { companyId: readSignedInWorker()?.companyId ?? '', workerId, projectId, checkInTs, entryId };
+  try {
+    // The core may have kept its end to itself until now.
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
+    const linkage = { ...visit, requireOpen: false, toleranceMs: RECORDED_WITHIN_MS };
+    return (await offlineSyncService.offlineV2Store?.resolveEntryLinkage(linkage))?.entry ?? null;
+  } catch {
+    return null;
+  }
 }
 
 export async function queueKioskCheckOut(session: KioskSession, checkOutTime: number): Promise<void> {

@@ -148,16 +148,39 @@ test.each([HOUR, -HOUR])('who has left is asked also where the clock has been se
   offset.mockRestore();
 });
 
-test('a departure of which a killed kiosk has not heard is no arrival when its worker tries again', async () => {
+test.each([
+  ['is told when he did', true, {}],
+  [
+    'is told no time that the ledger cannot tell',
+    false,
+    { listPendingAttendanceOutbox: () => Promise.reject(new Error()) },
+  ],
+])('who left by a kiosk that was killed and tries again has not come, and %s', async (_, isTimeKnown, replaced) => {
+  let kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const since = isTimeKnown ? current.phone.now : undefined;
+  kiosk = await killWhileRecording(kiosk);
+  onBoard.replaced = replaced;
+  for (let tries = 0; tries < 2; tries += 1) {
+    pass(4 * MINUTE);
+    const { question } = await kiosk.authenticateWithPin('dan', DAN.pin);
+    expect(question).toEqual({ asks: 'isBack', since });
+    expect(present(kiosk)).toEqual([]);
+  }
+  onBoard.replaced = {};
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
+});
+
+test('who left by a kiosk that was killed has come the next morning, and is told of no forgotten shift', async () => {
   let kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);
   pass(8 * HOUR);
   kiosk = await killWhileRecording(kiosk);
-  for (let tries = 0; tries < 2; tries += 1) {
-    expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isBack' } });
-    expect(present(kiosk)).toEqual([]);
-  }
-  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true, isCheckOut: false });
+  pass(16 * HOUR);
+  const arrival = { success: true, worker: { id: 'dan', name: 'Dan' }, isCheckOut: false };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(arrival);
+  expect(present(kiosk)).toEqual(['dan']);
 });
 
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {

@@ -116,8 +116,8 @@ export class KioskService {
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && asClockStandsNow(session.checkInTime, session.clockOffsetMs);
     if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
-    const leftAt = session ? undefined : this.lastDepartureOf(id);
-    if (isJustNow(leftAt)) return { success: false, worker, question: { asks: 'isBack', since: leftAt } };
+    const left = session ? undefined : this.lastDepartureOf(id);
+    if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };
     return this.processCheckInOut(id, name, authMethod);
   }
 
@@ -284,10 +284,15 @@ export class KioskService {
     if (this.store.pins.value.delete(workerId)) await this.store.pins.save();
   }
 
-  private lastDepartureOf(workerId: string): number | undefined {
+  private lastDepartureOf(workerId: string): { since: number | undefined; toldAt: number } | undefined {
     const log = this.ownStore()?.log.value ?? [];
     const last = log.findLast((entry) => entry.workerId === workerId && entry.action === 'check_out');
-    return last && asClockStandsNow(last.timestamp, last.clockOffsetMs);
+    if (!last) return undefined;
+    const leftAt = asClockStandsNow(last.timestamp, last.clockOffsetMs);
+    if (last.askedAt === undefined) return { since: leftAt, toldAt: leftAt };
+    // Where nobody could tell when he had left, the entry has the time at which he was asked.
+    const isKnown = last.askedAt !== last.timestamp;
+    return { since: isKnown ? leftAt : undefined, toldAt: asClockStandsNow(last.askedAt, last.clockOffsetMs) };
   }
 
   private isOfAnotherCompany(): boolean {

@@ -43,7 +43,9 @@ export class KioskStore {
     return (await this.sessions.save()) || this.sessions.save();
   }
 
-  async logActivity(entry: Omit<KioskActivityEntry, 'timestamp' | 'clockOffsetMs'>): Promise<void> {
+  async logActivity(
+    entry: Omit<KioskActivityEntry, 'timestamp' | 'clockOffsetMs'> & { timestamp?: number },
+  ): Promise<void> {
     const { log } = this;
     const clockOffsetMs = serverTimeOffsetService.likelyOffsetMs() ?? undefined;
     log.value = [...log.value, { timestamp: phoneTime.now(), clockOffsetMs, ...entry }].slice(-LONGEST_LOG);

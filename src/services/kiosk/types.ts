@@ -42,6 +42,8 @@ export interface KioskSession {
 
 export interface KioskActivityEntry {
   timestamp: number;
+  /** When he showed himself again after a departure of which a killed kiosk had not heard. */
+  askedAt?: number;
   /** As a session has it. */
   clockOffsetMs?: number;
   workerId: string;

@@ -3,7 +3,7 @@ import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { failure, KIOSK_ERRORS } from './errors';
-import { queueKioskCheckIn, queueKioskCheckOut } from './handOff';
+import { findEndedVisit, queueKioskCheckIn, queueKioskCheckOut } from './handOff';
 import type { KioskStore } from './kioskStore';
 import type { KioskAuthMethod, KioskAuthResult, KioskSession } from './types';
 
@@ -61,9 +61,18 @@ async function beginAnew(store: KioskStore, visitor: Visitor): Promise<KioskAuth
 }
 
 /** His departure is recorded, and the kiosk was killed before it heard. Told to try again, he would be checked in. */
-async function askIfBack(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
-  await store.logActivity({ ...visitor, action: 'check_out' });
-  return { success: false, worker: workerOf(visitor), question: { asks: 'isBack' } };
+async function askIfBack(store: KioskStore, visitor: Visitor, since: number | undefined): Promise<KioskAuthResult> {
+  const askedAt = phoneTime.now();
+  await store.logActivity({ ...visitor, action: 'check_out', timestamp: since ?? askedAt, askedAt });
+  return { success: false, worker: workerOf(visitor), question: { asks: 'isBack', since } };
+}
+
+/** The visit was over already: its worker forgot to leave, or the kiosk was killed before it heard that he had. */
+async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
+  const ended = await findEndedVisit(session);
+  const leftAt = ended?.checkOutTs ? asClockStandsNow(ended.checkOutTs, ended.clockOffsetMs) : undefined;
+  if (!(await isForgotten(cameAtOf(session), phoneTime.now()))) return askIfBack(store, visitor, leftAt);
+  return leftAt === undefined ? beginAnew(store, visitor) : checkIn(store, visitor);
 }
 
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
@@ -78,7 +87,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
       store.sessions.value.delete(visitor.workerId);
       await store.saveSessions();
       if (session.isOffRoster) return failure(KIOSK_ERRORS.handOff);
-      return (await isForgotten(cameAt, now)) ? beginAnew(store, visitor) : askIfBack(store, visitor);
+      return goOnAfter(session, store, visitor);
     }
     return failure(KIOSK_ERRORS.handOff);
   }
