@@ -691,6 +691,40 @@ test.each<[string, by: 'phone' | 'kiosk', order: string[], paid: number[][]]>([
   expect(paidHours()).toEqual(paid);
 });
 
+test.each([
+  ['first', [0, 1]],
+  ['last', [1, 0]],
+])('who has left can come again where his arrival is adopted, %s, and his departure is not', async (_, order) => {
+  now += 10 * HOUR;
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const before = book(-2, null);
+  await ingest(client, phone, ...tellVisit('phone', 0, 5));
+  backend.controls.withdrawEntry({ entryId: before });
+  const waiting = backend.controls.listReviews();
+  for (const at of order) {
+    const decision = at === 0 ? 'adopt_phone' : 'keep_official';
+    backend.controls.resolveReview({ receiptId: waiting[at]!._id, decision });
+  }
+  const results = await ingest(client, phone, ...tellVisit('phone', 6, 8));
+  expect(results).toMatchObject([{ status: 'applied' }, { status: 'applied' }]);
+  expect(entriesSince(MONDAY_MORNING).map(({ operationalState }) => operationalState)).toContain('interrupted');
+});
+
+test('a visit that has moved to a new phone goes on where the office refuses a departure from the old one', async () => {
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const [came, left] = tellVisit('phone', 0, 1);
+  await ingest(client, phone, came!);
+  const oldPhone = { workerId: workers.ion, companyId: company, keyId: 'old', publicKeySpki: '', isRetired: true };
+  backend.change((db) => db.insert('recoveryInstalls', { ...oldPhone, deviceId: `phone of ${workers.ion}` }));
+  now += 2 * HOUR;
+  await ingest(client, phone, left!);
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
+  expect(entriesSince(MONDAY_MORNING)).toMatchObject([{ operationalState: 'active' }]);
+});
+
 test('a day that is adopted by its departure from the kiosk is not paid again when his phone tells of it late', async () => {
   now += 10 * HOUR;
   const client = connect();

@@ -27,6 +27,7 @@ type Receipt = Document<'attendanceReceipts'>;
 type Entry = Document<'timeEntries'>;
 
 const ENDED = 'entry_already_closed';
+const MOVED = 'attendance_authority_moved';
 const BOOKED = 'office_booked_visit';
 const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
 
@@ -92,6 +93,7 @@ export function resolveReview(
     if (receipt.errorCode === BOOKED) keepBooked(db, receipt.operation);
     if (receipt.errorCode === ENDED) keepEnd(db, receipt.operation);
   }
+  awaitEnd(db, operationApplied ? refusedDepartureOf(db, receipt.operation) : receipt);
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
     serverEntryId,
@@ -118,7 +120,7 @@ function judge(
   now: number,
 ): Verdict {
   if (isOnRetiredPhone(db, signedIn)) {
-    return review('attendance_authority_moved', 'The worker’s attendance was moved to another phone');
+    return review(MOVED, 'The worker’s attendance was moved to another phone');
   }
   switch (operation.eventType) {
     case 'checkin_create':
@@ -285,6 +287,26 @@ function keepBooked(db: Writer, departure: AttendanceOperation): void {
 function keepEnd(db: Writer, departure: AttendanceOperation): void {
   const visit = entryOfVisit(db, departure);
   if (visit) bookAround(db, visit, isOtherBooking);
+}
+
+/** Whoever has left is not at work where nobody took his word of when: the office has yet to say that. */
+function awaitEnd(db: Writer, refused: Receipt | null): void {
+  // Of a visit that has moved to a new phone the old one knows no end.
+  if (refused?.operation.eventType !== 'checkout_update' || refused.errorCode === MOVED) return;
+  const { operation, errorCode } = refused;
+  const visit = entryOfVisit(db, operation);
+  if (visit?.operationalState !== 'active') return;
+  const payload = { interruptedAt: checkOutTimeOf(operation), interruptionReason: errorCode };
+  interrupt(db, visit, { ...operation, payload });
+}
+
+function refusedDepartureOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
+  const isRefused = ({ operation, reviewResolution }: Receipt) =>
+    operation.workerId === workerId &&
+    operation.mobileSessionId === mobileSessionId &&
+    operation.eventType === 'checkout_update' &&
+    reviewResolution?.operationApplied === false;
+  return db.first('attendanceReceipts', isRefused);
 }
 
 /** His departures from a visit that the office had ended by then. */
