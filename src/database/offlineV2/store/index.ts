@@ -179,6 +179,7 @@ export class OfflineV2Store {
   readonly reserveGpsArchiveSamples = this.bind(gpsArchive.reserveGpsArchiveSamples);
   readonly persistGpsArchiveChunk = this.bind(gpsArchive.persistGpsArchiveChunk);
   readonly listPendingGpsArchiveChunks = this.bind(gpsArchive.listPendingGpsArchiveChunks);
+  readonly postponeGpsArchiveChunk = this.bind(gpsArchive.postponeGpsArchiveChunk);
   readonly listSupersededGpsArchiveStreamIds = this.bind(gpsArchive.listSupersededGpsArchiveStreamIds);
   readonly listGpsArchiveChunkSampleIds = this.bind(gpsArchive.listGpsArchiveChunkSampleIds);
   readonly transitionGpsArchiveChunk = this.bind(gpsArchive.transitionGpsArchiveChunk);

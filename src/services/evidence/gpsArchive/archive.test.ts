@@ -204,21 +204,30 @@ test('a place that another phone has taken and never filled keeps no points wait
   expect(archivedIds()).toEqual(ids);
 });
 
-test('chunks from outside the authorised hours, however many, hold back none that may go', async () => {
+test.each<[string, Record<string, string>]>([
+  [
+    'from outside the authorised hours',
+    { recorded_from: `recorded_from - ${3 * HOUR}`, recorded_to: `recorded_to - ${3 * HOUR}` },
+  ],
+  ['that the backend refuses for what they say', { point_count: '1000' }],
+  ['that it refuses for what they hold', {}],
+])('chunks %s, however many, hold back none that may go', async (_, unfit) => {
   await world.addSamples(21);
   world.fault(BEGIN, { do: 'fail' }, 1);
   await drain();
   const ledger = await offlineV2SqliteClient.getDb();
   const columns = await ledger.all<{ name: string }>(`SELECT name FROM pragma_table_info('gps_archive_chunks_v1')`);
-  const early = { chunk_id: `'early' || n`, sequence: '100 + n', created_at: '1' };
-  const hours = { recorded_from: `recorded_from - ${3 * HOUR}`, recorded_to: `recorded_to - ${3 * HOUR}` };
-  const values: Record<string, string> = { ...early, ...hours };
+  const values: Record<string, string> = { chunk_id: `'early' || n`, sequence: '100 + n', created_at: '1', ...unfit };
   await ledger.run(
     `WITH RECURSIVE place(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM place WHERE n < 20)
       INSERT INTO gps_archive_chunks_v1 (${columns.map(({ name }) => name).join(', ')})
         SELECT ${columns.map(({ name }) => values[name] ?? name).join(', ')} FROM gps_archive_chunks_v1, place`,
   );
-  expect(await drain()).toMatchObject({ synced: 21 });
+  // What the backend finds in a chunk's bytes counts once it has had them twice.
+  for (const _time of [1, 2, 3]) await drain();
+  expect(archived()).toHaveLength(21);
+  const kept = await ledger.first(`SELECT count(*) AS count FROM gps_archive_chunks_v1 WHERE chunk_id LIKE 'early%'`);
+  expect(kept).toEqual({ count: 20 });
 });
 
 test('what was built behind such a chunk is built again too, closes with its check-outs, and continues the chain', async () => {

@@ -74,6 +74,15 @@ export const mayUpload = (drain: Drain, chunk: Chunk) =>
 /** Takes a chunk as far as it goes, from whatever state a kill left it in. True when it is verified. */
 export async function uploadChunk(drain: Drain, listed: Chunk): Promise<boolean> {
   if (!mayUpload(drain, listed)) return false;
+  try {
+    return await sendChunk(drain, listed);
+  } catch (error) {
+    if (findFinalRefusal(error) && mayGoOn(drain, listed)) await drain.store.postponeGpsArchiveChunk(listed);
+    throw error;
+  }
+}
+
+async function sendChunk(drain: Drain, listed: Chunk): Promise<boolean> {
   if (listed.state === 'uploaded' && listed.uploadId) {
     try {
       return await commitChunk(drain, listed);

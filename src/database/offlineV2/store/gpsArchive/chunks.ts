@@ -1,7 +1,7 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
-import { runAtomicTransaction } from '../../../atomicTransaction';
+import { runAtomicTransaction, runQueuedWrite } from '../../../atomicTransaction';
 import { sqlList } from '../../../sql';
 import {
   archivableRawSampleSql,
@@ -58,6 +58,7 @@ export interface GpsArchiveChunkTransition {
 }
 
 const MOST_CHUNKS_OF_A_LIST = 100;
+const REFUSED_PAUSE_MS = 24 * 3_600_000;
 /** Named one by one, so that the index finds these few without reading the verified ones. */
 const IS_UNFINISHED = `state IN (${sqlList(CHUNK_STATES.unverified)})`;
 
@@ -247,6 +248,23 @@ export async function listPendingGpsArchiveChunks(
     ],
   );
   return rows.map(toGpsArchiveChunkRow);
+}
+
+/**
+ * Leaves a chunk that the backend has refused for good out of the list for a day, or newer ones would never have their
+ * turn. Not one that has come further meanwhile.
+ */
+export async function postponeGpsArchiveChunk(
+  context: StoreContext,
+  { companyId, chunkId, state }: Pick<GpsArchiveChunkRow, 'companyId' | 'chunkId' | 'state'>,
+): Promise<void> {
+  const database = await context.getDb();
+  await runQueuedWrite(database, () =>
+    database.run(
+      'UPDATE gps_archive_chunks_v1 SET next_retry_at = ? WHERE company_id = ? AND chunk_id = ? AND state = ?',
+      [context.now() + REFUSED_PAUSE_MS, companyId, chunkId, state],
+    ),
+  );
 }
 
 /** The worker's earlier streams that still have chunks to send, oldest first. */
