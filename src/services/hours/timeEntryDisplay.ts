@@ -1,4 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isCorrected } from '@/database/offlineV2/officialAttendanceMirrorRepository/corrections';
 import {
   hasEndedSince,
   isMostlyWithin,
@@ -10,7 +11,7 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { byClockOfNow, latestByClockOfNow } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
+import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { applyClockOffset } from '@/utils/time/captureSkew';
 import { isRefusedByOffice, type VisitTimes } from './entryStatus';
@@ -219,14 +220,11 @@ function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {
 }
 
 export function isSettledByPerson(row: DisplayTimeEntry): boolean {
-  const { approvedMinutesOverride, approvedAt, rejectedAt, lockedPeriod, manualEntryPolicy, humanProtectedFields } =
-    row;
+  const { approvedMinutesOverride, approvedAt, rejectedAt, lockedPeriod } = row;
   return (
     finiteOrNull(approvedMinutesOverride) !== null ||
     Boolean(approvedAt || rejectedAt || lockedPeriod) ||
-    Number(row.sourceCorrectionRevision) > 0 ||
-    (isRecord(manualEntryPolicy) && manualEntryPolicy.intent === 'correction') ||
-    (Array.isArray(humanProtectedFields) && humanProtectedFields.some((field) => field !== 'notes'))
+    isCorrected(row)
   );
 }
 

@@ -96,23 +96,23 @@ test('a visit that the kiosk has left to the office does not go on here, on a cl
   expect(told.interruptedAt).toBe(NINE + 16 * HOUR);
 });
 
-test.each<[string, number | null, number]>([
-  ['right', 0, NINE + 8 * HOUR],
-  ['two hours behind', 2 * HOUR, NINE + 6 * HOUR],
-  ['not known to be wrong', null, NINE + 8 * HOUR],
+test.each<[object, string, number | null, number]>([
+  [{ sourceCorrectionRevision: 1 }, 'right', 0, NINE + 8 * HOUR],
+  [{ sourceCorrectionRevision: 1 }, 'two hours behind', 2 * HOUR, NINE + 6 * HOUR],
+  [{ sourceCorrectionRevision: 1 }, 'not known to be wrong', null, NINE + 8 * HOUR],
+  [{ manualEntryPolicy: { intent: 'correction' } }, 'not known to be wrong', null, NINE + 8 * HOUR],
+  [{ humanProtectedFields: ['notes', 'checkIn'] }, 'not known to be wrong', null, NINE + 8 * HOUR],
+  // Nobody has corrected this arrival: it tells by how much the clock is ahead.
+  [{ humanProtectedFields: ['notes'] }, 'an hour ahead', null, NINE + 9 * HOUR],
 ])(
-  'a visit whose arrival the office has corrected ends when it did, on a clock that is %s',
-  async (_, behindMs, end) => {
+  'a visit that the office has marked with %j ends when it did, on a clock that is %s',
+  async (told, _, behindMs, end) => {
     const { store, entries, database } = await openTestStore();
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(behindMs);
     await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - (behindMs ?? 0) });
     await prepareOfficialAttendanceTables(database);
-    const official = { checkIn: NINE - HOUR, sourceCorrectionRevision: 1, checkOut: NINE + 8 * HOUR, hoursWorked: 9 };
-    await database.run(
-      `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
-      VALUES ('', ?, 1, '', 'row', ?, 0)`,
-      [ON_SERVER.serverEntryId, JSON.stringify(official)],
-    );
+    const official = { checkIn: NINE - HOUR, ...told, checkOut: NINE + 8 * HOUR, hoursWorked: 9 };
+    await copyOfficial(database, official);
     expect(await store.endMirroredVisits(OWNER)).toBe(1);
     expect(await entries()).toMatchObject([{ check_out_ts: end, hours_worked: 9 }]);
   },
@@ -124,11 +124,7 @@ test('a visit that the phone took over by a wrong clock, which was set right sin
   await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE + 5 * HOUR });
   await prepareOfficialAttendanceTables(database);
   const official = { checkIn: NINE, checkOut: NINE + 2 * HOUR, hoursWorked: 2, operationalState: 'closed' };
-  await database.run(
-    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
-      VALUES ('', ?, 1, '', 'row', ?, 0)`,
-    [ON_SERVER.serverEntryId, JSON.stringify(official)],
-  );
+  await copyOfficial(database, official);
   expect(await store.endMirroredVisits(OWNER)).toBe(1);
   expect(await entries()).toMatchObject([{ check_in_ts: NINE, check_out_ts: NINE + 2 * HOUR, hours_worked: 2 }]);
 });

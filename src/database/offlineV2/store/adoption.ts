@@ -7,6 +7,7 @@ import {
 } from '@/utils/time/serverTimeOffsetService';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
+import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
 import { latestByClockOfNow } from '../visitClock';
@@ -245,7 +246,7 @@ export async function followPhoneClock(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, o.body_json ->> 'checkIn' + ${phoneIsAheadMs()} AS arrivedAt
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${IS_OF_SERVER} AND o.kind = 'row'
-          AND NOT ${IS_CORRECTED}
+          AND NOT ${isCorrectedCopy('o')}
           AND (e.check_in_ts <> ? OR ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL)
           AND abs(e.check_in_ts - arrivedAt) >= ${MIN_CORRECTION_MS}`,
       [companyId, workerId, toldArrival],
@@ -266,8 +267,6 @@ export async function followPhoneClock(
     });
   }
 }
-
-export const IS_CORRECTED = "ifnull(o.body_json ->> 'sourceCorrectionRevision', 0) > 0";
 
 export const IS_OF_SERVER = `NOT EXISTS (SELECT 1 FROM outbox_v2 own
   WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id)`;
@@ -332,7 +331,8 @@ interface Worker {
  */
 function phoneIsAheadMs(): string {
   const offsetMs = serverTimeOffsetService.likelyOffsetMs();
-  if (offsetMs === null) return `iif(${IS_CORRECTED}, 0, e.check_in_ts - json_extract(o.body_json, '$.checkIn'))`;
+  if (offsetMs === null)
+    return `iif(${isCorrectedCopy('o')}, 0, e.check_in_ts - json_extract(o.body_json, '$.checkIn'))`;
   return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
 }
 

@@ -1,9 +1,10 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
+import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
-import { IS_CORRECTED, IS_OF_SERVER } from './adoption';
+import { IS_OF_SERVER } from './adoption';
 import type { StoreContext } from './context';
 import { CLOCK_OFFSET } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
@@ -213,7 +214,7 @@ const CLOCK_OFFSET_OF_OTHERS = `(
   SELECT o.body_json ->> 'checkIn' - e.check_in_ts FROM official_attendance_progress known
     JOIN official_attendance_mirror o ON o.scope_key = known.scope_key AND o.entry_id = e.server_entry_id
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
-    AND ${IS_OF_SERVER} AND NOT ${IS_CORRECTED})`;
+    AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')})`;
 
 async function readEntries(
   database: SqliteConnection,
