@@ -279,11 +279,20 @@ describe('before evidence', () => {
 describe('after the worker has stopped', () => {
   const stop = { ...WORKER, dutyId: null, stoppedAt: at(2) };
 
-  it('senses again at the worker’s wish', async () => {
+  it.each<[string, () => Promise<void>]>([
+    ['answers', async () => undefined],
+    ['fails', () => Promise.reject(new Error('disk_full'))],
+    ['hangs', () => new Promise(() => {})],
+  ])('senses again at the worker’s wish, while the phone’s storage %s', async (_case, store) => {
     await mockModeService.setConfig({ privacyDutyStop: stop });
+    const setConfig = mockModeService.setConfig.bind(mockModeService);
+    jest.spyOn(mockModeService, 'setConfig').mockImplementation((change) => setConfig(change).then(store));
+    const setTimer = clock.setTimeout;
+    const limit = jest.spyOn(clock, 'setTimeout').mockImplementation((run) => setTimer(run, 0));
     await phone.module.configure({ privacyDutyStop: stop }, [SITE_A]);
     expect(getAttendanceSensingEligibility().allowed).toBe(false);
     expect(await resumeAttendanceSensing()).toMatchObject({ accepted: true });
+    limit.mockRestore();
     expect(getAttendanceSensingEligibility({ projectId: SITE_A.id }).allowed).toBe(true);
   });
 

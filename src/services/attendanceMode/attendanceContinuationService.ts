@@ -19,13 +19,15 @@ import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import { pontajModeService } from './pontajModeService';
 
 export type { DutyContinuationState };
 
 const OPERATION_ID = /^[A-Za-z0-9_.:-]{1,160}$/;
 const MAX_PENDING = 32;
+/** The new configuration counts at once, whether the phone's storage answers or not. */
+const STORAGE_LIMIT_MS = 3000;
 
 const idempotencyKeyOf = (operationId: string) => `duty-continuation:${operationId}`;
 
@@ -136,7 +138,7 @@ export async function resumeAttendanceSensing(): Promise<NativeManualFallbackAns
     expectedCheckInTs: session.checkInTs,
   });
   if (answer.accepted === true && isSignedIn(owner)) {
-    await pontajModeService.setConfig({ privacyDutyStop: null });
+    await answerWithin(Promise.allSettled([pontajModeService.setConfig({ privacyDutyStop: null })]), STORAGE_LIMIT_MS);
     if (isSignedIn(owner)) acceptPermission(answer.projection?.privacySensingPermission);
   }
   return answer;
