@@ -1,10 +1,15 @@
 import '@simulator/testing/coreOnBoard';
 import { HOUR, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
-import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
+import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { CAME, createEngine, goTo, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import {
+  CAME,
+  copyOfficialEntry,
+  createEngine,
+  goTo,
+  withNativeAttendance,
+} from '@/services/offlineSync/nativeRoad/testing';
 import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { describeRecentEntry } from './entryWording';
@@ -17,19 +22,7 @@ const served = { _id: 'kiosk', companyId, workerId, projectId: SITE_A.id, checkI
 
 /** The phone keeps the visit by its own clock, unless that is too wrong to be used. */
 async function comeByKiosk(): Promise<void> {
-  const database = await offlineV2SqliteClient.getDb();
-  await prepareOfficialAttendanceTables(database);
-  await database.run(
-    `INSERT OR REPLACE INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash,
-        protocol, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
-      VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
-    [companyId, workerId],
-  );
-  await database.run(
-    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json,
-        updated_at) VALUES ('', 'kiosk', 1, '', 'row', ?, 0)`,
-    [JSON.stringify(served)],
-  );
+  await copyOfficialEntry('kiosk', served);
   await offlineV2Store.mirrorServerCheckIn({
     ...{ companyId, workerId, projectId: SITE_A.id, projectName: SITE_A.name, dateKey: '2026-06-15' },
     serverEntryId: 'kiosk',

@@ -24,7 +24,16 @@ import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time
 import type { OfflineSyncService } from '../offlineSyncService';
 import { isOfflineV2LocalAuthorityAttendance } from '../outboxDrain/receiptErrors';
 import type { MaterializationOptions } from '.';
-import { CAME, createEngine, DAN, goTo, visitsInLedger, withNativeAttendance, work } from './testing';
+import {
+  CAME,
+  copyOfficialEntry,
+  createEngine,
+  DAN,
+  goTo,
+  visitsInLedger,
+  withNativeAttendance,
+  work,
+} from './testing';
 
 const current = withNativeAttendance();
 const unresolved = () => current.phone.module.listUnresolvedAttendanceOutbox(100, null);
@@ -105,23 +114,6 @@ async function comeByKiosk(
   });
   await copyOfficialEntry(serverEntryId, { projectId, checkIn: checkInTs, source });
   return serverEntryId;
-}
-
-async function copyOfficialEntry(entryId: string, entry: object): Promise<void> {
-  const database = await offlineV2SqliteClient.getDb();
-  await prepareOfficialAttendanceTables(database);
-  await database.run(
-    `INSERT OR REPLACE INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash,
-        protocol, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
-      VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
-    [WORKER.companyId, WORKER.workerId],
-  );
-  await database.run(
-    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json,
-        updated_at)
-      VALUES ('', ?, 1, '', 'row', ?, 0)`,
-    [entryId, JSON.stringify(entry)],
-  );
 }
 
 /** The application is ended as soon as the ledger has what the core tells, and so the core tells it again. */

@@ -12,6 +12,7 @@ import {
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
 import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { OfflineSyncService } from '../offlineSyncService';
@@ -82,5 +83,23 @@ export async function visitsInLedger() {
         (SELECT group_concat(event_type) FROM (SELECT event_type FROM outbox_v2 o WHERE o.entry_id = e.entry_id
           ORDER BY rowid)) AS operations
       FROM time_entries_v2 e ORDER BY check_in_ts`,
+  );
+}
+
+/** As the copy of the official entries has it once the phone has asked for them. */
+export async function copyOfficialEntry(entryId: string, entry: object): Promise<void> {
+  const database = await offlineV2SqliteClient.getDb();
+  await prepareOfficialAttendanceTables(database);
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash,
+        protocol, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
+      VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
+    [WORKER.companyId, WORKER.workerId],
+  );
+  await database.run(
+    `INSERT OR REPLACE INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json,
+        updated_at)
+      VALUES ('', ?, 1, '', 'row', ?, 0)`,
+    [entryId, JSON.stringify(entry)],
   );
 }

@@ -3,12 +3,18 @@ import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simula
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
-import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { CAME, DAN, goTo, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import {
+  CAME,
+  copyOfficialEntry,
+  DAN,
+  goTo,
+  visitsInLedger,
+  withNativeAttendance,
+} from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { TimeTrackingService } from '.';
@@ -291,14 +297,9 @@ test.each<[string, () => unknown]>([
 test('a forgotten visit that the office has ended is over in the core too, and nothing is sent for it', async () => {
   await atWork();
   const database = await offlineV2SqliteClient.getDb();
-  await prepareOfficialAttendanceTables(database);
   await database.run("UPDATE time_entries_v2 SET server_entry_id = 'official', sync_state = 'synced'");
   const official = { checkIn: CAME, checkOut: CAME + 2 * HOUR, hoursWorked: 2, approvedAt: CAME + 5 * HOUR };
-  await database.run(
-    `INSERT INTO official_attendance_mirror (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at)
-      VALUES ('', 'official', 1, '', 'row', ?, 0)`,
-    [JSON.stringify(official)],
-  );
+  await copyOfficialEntry('official', official);
   current.phone.pass(5 * HOUR);
   expect(await offlineV2Store.endForgottenVisits(WORKER)).toBe(1);
   await service.refreshActiveSessionFromStorage();
