@@ -74,8 +74,11 @@ test.each([
   expect(faults).toEqual([]);
 });
 
-/** What the four screens say of today's hours, the seconds and the wording left out. */
-async function readTodaysHours() {
+/**
+ * What three screens say of today's hours, the seconds and the wording left out. Behind another one each of them stands
+ * still, and is read only once it has caught up with the newest visit.
+ */
+async function readTodaysHours(homeSays: RegExp, newestSince: string) {
   const { page, part } = phone;
   /** A dash is what a screen says while it still reads. */
   const spoken = async (label: RegExp) => {
@@ -83,15 +86,13 @@ async function readTodaysHours() {
     return label.exec((await found.getAttribute('aria-label'))!)![1];
   };
   await phone.openLink('kestrane://');
-  const home = { hours: await spoken(/Ore azi: (\d.*)$/), words: await part('home-hero').innerText() };
-  await part('tab-pontaj').click();
-  const attendance = await part('pontaj-screen').innerText();
+  const home = { hours: await spoken(homeSays), words: await part('home-hero').innerText() };
   await phone.openLink('kestrane://ore');
-  await part('hours-row').first().waitFor();
+  await part('hours-row').filter({ hasText: newestSince }).first().waitFor();
   const rows = (await part('hours-row').allInnerTexts()).filter((row) => row.startsWith('AZI'));
   await phone.openLink('kestrane://calendar');
   const calendar = await spoken(/^Azi · (?:telefon|în tură): (\d.*)$/);
-  return { home, attendance, rows, calendar };
+  return { home, rows, calendar };
 }
 
 test('home, attendance, "Ore" and the calendar tell the same of the same hours, and the shift can be ended at once', async () => {
@@ -107,23 +108,23 @@ test('home, attendance, "Ore" and the calendar tell the same of the same hours, 
   phone.leave();
   await phone.passUntil(() => expect(phone.office.listEntries({ workerId: ion })[0]?.checkOut).toBeTruthy());
   await until(async () => {
-    const { home, rows, calendar } = await readTodaysHours();
+    const { home, rows, calendar } = await readTodaysHours(/^ZI ÎNCHEIATĂ.*Ore azi: (\d.*)$/, timeOf(checkIn));
     expect([calendar, ...rows]).toEqual([home.hours, expect.stringContaining(home.hours!)]);
-  }, 2 * MINUTE);
+  });
 
   await phone.pass(30 * MINUTE);
   phone.standOn(aviatiei);
   await phone.pass(20 * MINUTE);
   const again = await visit(({ checkOut }) => !checkOut);
   await until(async () => {
-    const now = await readTodaysHours();
-    expect(now.calendar).toBe(now.home.hours);
-    expect(now.home.words).toContain(`din ${timeOf(checkIn)}`);
-    expect(now.attendance).toContain(`din ${timeOf(again.checkIn)}`);
-    expect(now.rows[0]).toContain(timeOf(again.checkIn));
-  }, 2 * MINUTE);
+    const { home, rows, calendar } = await readTodaysHours(/^ÎN TURĂ.*Ore azi: (\d.*)$/, timeOf(again.checkIn));
+    expect(calendar).toBe(home.hours);
+    expect(home.words).toContain(`din ${timeOf(checkIn)}`);
+    expect(rows[0]).toContain(timeOf(again.checkIn));
+  });
 
   await phone.openLink('kestrane://pontaj');
+  await until(async () => expect(await part('pontaj-screen').innerText()).toContain(`din ${timeOf(again.checkIn)}`));
   const [stop, tabs] = [part('check-out-hold-btn'), page.getByRole('tablist').filter({ visible: true })];
   const [button, bar] = [(await stop.boundingBox())!, (await tabs.boundingBox())!];
   expect(button.y + button.height).toBeLessThanOrEqual(bar.y);
