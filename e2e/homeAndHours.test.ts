@@ -47,7 +47,7 @@ async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<v
   // The skipped hours leave their samples all at once, and the departure waits for the pass that stores them.
   await until(async () => {
     expect((await phone.ledger()).entries.filter((visit) => visit.check_out_ts === null)).toEqual([]);
-  }, 2 * MINUTE);
+  });
 }
 
 test('a shift is followed on the home screen and in the list, and its approval arrives everywhere by itself', async () => {
@@ -167,9 +167,9 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   const visits = phone.office.listEntries({ workerId: ion }).filter(({ date }) => toRomaniaDateKey(date) === workedOn);
   const newestRows = async () => (await part('hours-row').allInnerTexts()).slice(0, 3);
   expect(visits).toHaveLength(2);
-  await part('hours-row').nth(1).getByText('Aprobat').waitFor();
   const day = new RegExp(`^\\S+\\s+${Number(workedOn.slice(8))}\\s`);
-  expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]);
+  await until(async () => expect((await newestRows()).map((row) => day.test(row))).toEqual([true, true, false]));
+  await part('hours-row').nth(1).getByText('Aprobat').waitFor();
 });
 
 test('a check-in that the server refuses is explained, and once the office has settled it nothing asks for it again', async () => {
