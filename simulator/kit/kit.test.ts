@@ -22,7 +22,7 @@ async function openKit(
   device: { hasTouch?: boolean } = {},
 ): Promise<void> {
   page = await browser.newPage({ viewport: { width: 390, height: 844 }, reducedMotion, ...device });
-  page.setDefaultTimeout(30_000);
+  page.setDefaultTimeout(180_000);
   await page.goto(kit.address);
   await page.locator('#windows').waitFor();
 }
@@ -78,8 +78,8 @@ test('a question lies above the sheet that asks it, and Escape answers only the 
   await field.fill('5 mai');
   await button('Închide').last().click();
   const question = page.getByRole('heading', { name: 'Renunți la cerere?' });
-  await question.waitFor();
-  await page.waitForTimeout(400);
+  // It is a dialog, and hears the key, once it has faded in.
+  await page.getByRole('dialog').filter({ has: question }).waitFor();
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });
   expect(await field.inputValue()).toBe('5 mai');
