@@ -2,6 +2,7 @@ import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2'
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
 import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { applyClockOffset, asOtherClock, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
 /**
  * The sign-in under which a visit goes on: that of its check-in. A visit that the office or another phone opened has no
@@ -41,8 +42,8 @@ interface Visits<Found extends Visit> extends CheckIns {
 }
 
 interface ToldEnd {
-  /** The arrival that the core ended. */
-  checkInTs: number;
+  /** The arrival that the core ended; absent where the application tells the end itself. */
+  checkInTs?: number;
   endTs: number;
   deviceClockOffsetMs?: number | null;
 }
@@ -62,6 +63,15 @@ export function endByVisitClock(
   return told.checkInTs === visit.checkInTs || Math.abs(endTs - told.endTs) < MIN_CORRECTION_MS
     ? { endTs: told.endTs, clockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }
     : { endTs, clockOffsetMs: applyClockOffset(0, visit.clockOffsetMs).corrected };
+}
+
+/** The same of a departure that the application records by the phone's clock of now. */
+export function departureByVisitClock(
+  { checkInTs, clockOffsetMs }: Pick<OpenCanonicalSession, 'checkInTs' | 'clockOffsetMs'>,
+  endTs: number,
+): ReturnType<typeof endByVisitClock> {
+  const deviceClockOffsetMs = serverTimeOffsetService.currentOffsetMs();
+  return endByVisitClock({ endTs, deviceClockOffsetMs }, { checkInTs, clockOffsetMs: clockOffsetMs ?? null });
 }
 
 /**

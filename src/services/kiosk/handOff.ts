@@ -1,4 +1,4 @@
-import { KIOSK_MARKS, type OpenCanonicalSession } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive, KIOSK_MARKS, type OpenCanonicalSession } from '@/database/offlineV2';
 import {
   isMobileNativeAttendanceAuthorityActive,
   NO_ACTIVE_SESSION,
@@ -7,8 +7,9 @@ import {
 } from '@/services/attendanceCore/authoritySubmit';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
+import { asClockStandsNow, phoneTime } from '@/utils/time';
 import type { KioskSession } from './types';
 
 /** The core may take down an arrival a while after the kiosk has. */
@@ -27,6 +28,8 @@ export async function queueKioskCheckIn(
 ): Promise<Pick<KioskSession, 'localEntryId'> & Partial<Arrival>> {
   const { workerId, projectId } = session;
   if (!isMobileNativeAttendanceAuthorityActive()) {
+    const open = await findOpenVisit(workerId);
+    if (open && !(await isLeftToOffice(open))) return { localEntryId: open.entryId, ...arrivalOf(open) };
     const source = KIOSK_MARKS.source;
     return { localEntryId: await offlineSyncService.createLocalTimeEntry(workerId, projectId, null, null, source) };
   }
@@ -40,20 +43,31 @@ export async function queueKioskCheckIn(
   if (answer.accepted !== true) throw new Error(answer.reason || 'native_authority_kiosk_checkin_rejected');
   const localEntryId = typeof answer.outboxId === 'string' ? answer.outboxId : answer.operationId;
   // The core names the check-in of the visit that goes on.
-  const earlier = answer.operationId === operationId ? null : await findArrival(workerId).catch(() => null);
-  return { localEntryId, ...earlier };
+  const earlier = answer.operationId === operationId ? null : await findOpenVisit(workerId).catch(() => null);
+  return { localEntryId, ...(earlier && arrivalOf(earlier)) };
 }
 
-async function findArrival(workerId: string): Promise<Arrival | null> {
-  const companyId = readSignedInWorker()?.companyId ?? '';
-  const open = await offlineSyncService.offlineV2Store?.getOpenEntryForWorker(companyId, workerId);
-  return open ? { checkInTime: open.checkInTs, clockOffsetMs: open.clockOffsetMs } : null;
+const arrivalOf = ({ checkInTs, clockOffsetMs }: OpenCanonicalSession): Arrival => ({
+  checkInTime: checkInTs,
+  clockOffsetMs,
+});
+
+const companyId = () => readSignedInWorker()?.companyId ?? '';
+
+async function findOpenVisit(workerId: string): Promise<OpenCanonicalSession | null> {
+  return (await offlineSyncService.offlineV2Store?.getOpenEntryForWorker(companyId(), workerId)) ?? null;
+}
+
+/** As the core does on the phones that have one. */
+async function isLeftToOffice(visit: OpenCanonicalSession): Promise<boolean> {
+  const store = offlineSyncService.offlineV2Store;
+  return store !== null && (await interruptForgottenVisit(store, visit, phoneTime.now())) !== null;
 }
 
 /** How the ledger tells a visit that was over before its worker left by the kiosk; null where it does not. */
 export async function findEndedVisit(session: KioskSession): Promise<OpenCanonicalSession | null> {
   const { workerId, projectId, checkInTime: checkInTs, localEntryId: entryId } = session;
-  const visit = { companyId: readSignedInWorker()?.companyId ?? '', workerId, projectId, checkInTs, entryId };
+  const visit = { companyId: companyId(), workerId, projectId, checkInTs, entryId };
   try {
     // The core may have kept its end to itself until now.
     await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
@@ -66,9 +80,12 @@ export async function findEndedVisit(session: KioskSession): Promise<OpenCanonic
 
 export async function queueKioskCheckOut(session: KioskSession, checkOutTime: number): Promise<void> {
   if (!isMobileNativeAttendanceAuthorityActive()) {
+    const visit = await offlineSyncService.offlineV2Store?.getEntryForCheckout(companyId(), session.localEntryId);
+    const isOver = visit
+      ? !isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState) || (await isLeftToOffice(visit))
+      : await isForgotten(asClockStandsNow(session.checkInTime, session.clockOffsetMs), checkOutTime);
+    if (isOver) throw new Error(NO_ACTIVE_SESSION);
     await offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
-    // It was recorded as forgotten, and not as a departure.
-    if (await isForgotten(session.checkInTime, checkOutTime)) throw new Error(NO_ACTIVE_SESSION);
     return;
   }
   const answer = await submitNativeAuthorityCheckOut({

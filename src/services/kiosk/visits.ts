@@ -71,7 +71,8 @@ async function askIfBack(store: KioskStore, visitor: Visitor, since: number | un
 async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
   const ended = await findEndedVisit(session);
   const leftAt = ended?.checkOutTs ? asClockStandsNow(ended.checkOutTs, ended.clockOffsetMs) : undefined;
-  if (!(await isForgotten(cameAtOf(session), phoneTime.now()))) return askIfBack(store, visitor, leftAt);
+  const isOld = await isForgotten(cameAtOf(session), phoneTime.now());
+  if (!isOld && ended?.operationalState !== 'interrupted') return askIfBack(store, visitor, leftAt);
   return leftAt === undefined ? beginAnew(store, visitor) : checkIn(store, visitor);
 }
 

@@ -1,7 +1,8 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
-import { findVisitGeneration } from '@/services/attendanceCore/visitGeneration';
+import { departureByVisitClock, findVisitGeneration } from '@/services/attendanceCore/visitGeneration';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { asClockStandsNow } from '@/utils/time';
 
 /** For what is only shown: it waits for nothing. */
 export const longestKnownShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
@@ -27,16 +28,19 @@ export const beganAhead = (checkInTs: number, checkOutTs: number) => checkInTs -
 /**
  * Leaves the end of a forgotten visit to the office, as the native core does on the phones that have one: to end it when
  * the worker remembers it would pay the night. Answers the interruption's operation, or null for any other visit.
+ * A clock that was set meanwhile by more than anybody corrects has no departure that would tell how long he was there.
  */
 export async function interruptForgottenVisit(
   store: OfflineV2Store,
   visit: OpenCanonicalSession,
   checkOutTs: number,
 ): Promise<string | null> {
-  const { companyId, workerId, projectId, entryId, sessionId, checkInTs, localRevision } = visit;
-  const isAhead = beganAhead(checkInTs, checkOutTs);
-  const interruptedAt = isAhead ? checkInTs : checkInTs + (await longestShiftMs());
-  if (!isAhead && checkOutTs <= interruptedAt) return null;
+  const { companyId, workerId, projectId, entryId, sessionId, checkInTs, clockOffsetMs, localRevision } = visit;
+  const leftAt = departureByVisitClock(visit, checkOutTs).endTs;
+  const lastedMs = checkOutTs - asClockStandsNow(checkInTs, clockOffsetMs);
+  const isInDoubt = beganAhead(checkInTs, leftAt) || Math.abs(leftAt - checkInTs - lastedMs) > CLOCK_ERROR_MS;
+  const longestMs = await longestShiftMs();
+  if (!isInDoubt && lastedMs <= longestMs) return null;
   if (visit.interruptionOperationId) return visit.interruptionOperationId;
   const operationId = generateOperationId('interruption');
   const checkIn = await findVisitGeneration(store, visit, null);
@@ -47,7 +51,7 @@ export async function interruptForgottenVisit(
     entryId,
     sessionId,
     checkInTs,
-    interruptedAt,
+    interruptedAt: isInDoubt ? checkInTs : checkInTs + longestMs,
     clockOffsetMs: checkIn?.clockOffsetMs,
     interruptionReason: 'max_shift_timeout',
     operationId,

@@ -1,4 +1,5 @@
 import type { LocalCommitResult, OfflineV2Store } from '@/database/offlineV2';
+import { departureByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import type { PlainRecord } from '@/utils/plainData';
@@ -23,8 +24,7 @@ function openLedger({ offlineV2Store }: OfflineSyncService): OfflineV2Store {
 }
 
 /** The times are the phone's: what turns them into the server's goes with them. */
-function clockOffset(): PlainRecord {
-  const offset = serverTimeOffsetService.currentOffsetMs();
+function clockOffset(offset = serverTimeOffsetService.currentOffsetMs()): PlainRecord {
   return offset === null ? {} : { [CAPTURE_OFFSET_PAYLOAD_KEY]: offset };
 }
 
@@ -116,15 +116,16 @@ export async function recordVisit(engine: OfflineSyncService, visit: RecoveredVi
 
 export async function checkOut(
   engine: OfflineSyncService,
-  { entryId, checkOut: checkOutTs, location, notes }: CheckOut,
+  { entryId, checkOut: leftAt, location, notes }: CheckOut,
 ): Promise<void> {
   const store = openLedger(engine);
   const companyId = engine.getAuthenticatedCompanyId();
   if (!companyId) throw new Error('Pontajul nu a fost salvat: firma sesiunii autentificate lipsește.');
   const entry = await store.getEntryForCheckout(companyId, entryId);
   if (!entry) throw new Error('Time entry not found');
-  if (entry.checkOutTs || (await interruptForgottenVisit(store, entry, checkOutTs))) return;
+  if (entry.checkOutTs || (await interruptForgottenVisit(store, entry, leftAt))) return;
   const { workerId, projectId, sessionId, checkInTs } = entry;
+  const { endTs: checkOutTs, clockOffsetMs } = departureByVisitClock(entry, leftAt);
   const hoursWorked = hoursBetween(checkInTs, checkOutTs);
   await store.commitCheckOut({
     companyId: entry.companyId,
@@ -147,7 +148,7 @@ export async function checkOut(
       hours_worked: hoursWorked,
       location_check_out: location ?? null,
       notes: notes ?? null,
-      ...clockOffset(),
+      ...clockOffset(clockOffsetMs),
     },
   });
 }

@@ -12,6 +12,7 @@ import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners, stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { useAuthStore } from '@/store/authStore';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TimeTrackingService } from '..';
 import { replaceTimeTrackingPartners } from '../partners';
 import { Sensors } from '../testing';
@@ -176,6 +177,25 @@ test('a visit that began under a clock a day ahead is left to the office once th
   now += 4 * HOUR;
   expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 4 });
 });
+
+test.each([
+  { aheadHours: 10, hours: 8, hoursWorked: 8 },
+  { aheadHours: -10, hours: 8, hoursWorked: 8 },
+  { aheadHours: 24, hours: 25, hoursWorked: undefined },
+  { aheadHours: -13, hours: 2, hoursWorked: undefined },
+])(
+  'a clock that is set right in mid-shift adds no hour and takes none: %j',
+  async ({ aheadHours, hours, hoursWorked }) => {
+    const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-aheadHours * HOUR);
+    now += aheadHours * HOUR;
+    await checkIn();
+    offset.mockReturnValue(0);
+    now += (hours - aheadHours) * HOUR;
+    const isPaid = hoursWorked !== undefined;
+    expect(await service.checkOut()).toMatchObject(isPaid ? { success: true, hoursWorked } : { success: false });
+    expect(await visitsInLedger()).toMatchObject([{ state: isPaid ? 'closed' : 'interrupted' }]);
+  },
+);
 
 test('on a full disk the worker is still checked in, and is told why he cannot check out until there is room', async () => {
   await checkIn();

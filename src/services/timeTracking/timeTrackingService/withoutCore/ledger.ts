@@ -1,11 +1,13 @@
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { OfflineV2Store } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { departureByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { beganAhead, interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { hoursBetween } from '../../nativeAttendanceResults';
 import { holdSession } from '../heldSession';
 import type { TimeTrackingService } from '../index';
 import { toLocationText } from '../location';
@@ -95,12 +97,12 @@ export async function commitCheckOut(
         'Nu pot finaliza check-out-ul în siguranță: sesiunea locală nu are mapare OfflineV2. Reporniți aplicația și reîncercați.',
     };
   }
-  const { checkInTime } = session;
-  const { checkOutTime } = ending;
-  const isLeftToOffice = beganAhead(checkInTime, checkOutTime) || (await isForgotten(checkInTime, checkOutTime));
   try {
-    const left = isLeftToOffice && (await leaveToOffice(store, visit, ending));
-    return left || (await commit(store, session, visit, ending));
+    const recorded = await store.getEntryForCheckout(ending.companyId, visit.entryId);
+    const operationId = recorded && (await interruptForgottenVisit(store, recorded, ending.checkOutTime));
+    if (operationId) return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
+    const departure = departureByVisitClock(recorded ?? { checkInTs: session.checkInTime }, ending.checkOutTime);
+    return await commit(store, session, visit, ending, departure);
   } catch (error) {
     reportFailure(error, 'offline_v2_checkout_commit_failed');
     return notSaved(
@@ -141,26 +143,16 @@ async function findVisit(
   return { sessionId, entryId };
 }
 
-/** Null when the ledger knows of a later arrival, with which the visit is an ordinary one. */
-async function leaveToOffice(
-  store: OfflineV2Store,
-  { entryId }: Visit,
-  { companyId, checkOutTime }: Ending,
-): Promise<Recorded | null> {
-  const visit = await store.getEntryForCheckout(companyId, entryId);
-  const operationId = visit && (await interruptForgottenVisit(store, visit, checkOutTime));
-  return operationId ? { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId } : null;
-}
-
 async function commit(
   store: OfflineV2Store,
   session: ActiveSession,
   visit: Visit,
-  { companyId, checkOutTime, hoursWorked, location, notes }: Ending,
+  { companyId, location, notes }: Ending,
+  { endTs: checkOutTime, clockOffsetMs: clockOffset }: ReturnType<typeof departureByVisitClock>,
 ): Promise<Recorded> {
-  const { workerId, projectId } = session;
+  const { workerId, projectId, checkInTime } = session;
+  const hoursWorked = hoursBetween(checkInTime, checkOutTime);
   const operationId = generateOperationId('checkout');
-  const clockOffset = serverTimeOffsetService.currentOffsetMs();
   const generation = session.sessionGeneration ?? resolveCriticalTelemetryContext().sessionGeneration ?? null;
   await store.commitCheckOut({
     ...visit,
@@ -187,7 +179,7 @@ async function commit(
       session_generation: generation,
     },
   });
-  return { fallbackStep: 'A', needsReview: false, operationId };
+  return { fallbackStep: 'A', needsReview: false, operationId, checkOutTime };
 }
 
 function notSaved(error: unknown, whenFull: string, otherwise: string): Refusal {

@@ -46,7 +46,7 @@ export interface Recorded {
   needsReview: boolean;
   fallbackReason?: string;
   operationId: string;
-  /** Of a check-out that an earlier attempt had recorded already. */
+  /** By the visit's clock, or of a check-out that an earlier attempt had recorded already. */
   checkOutTime?: number;
 }
 
