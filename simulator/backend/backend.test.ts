@@ -649,6 +649,7 @@ test.each([
   ['first', 7, [0, 1, 2]],
   ['last', 7, [1, 2, 0]],
   ['last', 9, [1, 2, 0]],
+  ['between its arrival and departure', 9, [1, 0, 2]],
 ])(
   'a morning that the office has ended by guess stays when the afternoon by the kiosk is adopted: decided %s, at %d',
   async (_, endedAt, order) => {
@@ -666,6 +667,116 @@ test.each([
     ]);
   },
 );
+
+test('a morning of which only the office has told the end stays when the afternoon by the kiosk is adopted', async () => {
+  const { client } = await endMorningByGuess(7);
+  await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 5.5, 8));
+  for (const { _id: receiptId } of backend.controls.listReviews())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual([
+    [5.5, 8, 2.5],
+    [0, 5.5, 5.5],
+  ]);
+});
+
+test('an afternoon that was paid already keeps its hours where the office holds to a longer morning', async () => {
+  const { client, phone, left } = await endMorningByGuess(9);
+  const [, , { serverEntryId }] = await ingest(client, phone, left!, ...tellVisit('phone', 5.5, 8));
+  backend.change((db) => db.patch('timeEntries', serverEntryId, { payrollStatus: 'locked_paid' }));
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'keep_official' });
+  expect(paidHours()).toEqual([
+    [5.5, 8, 2.5],
+    [0, 5.5, 5.5],
+  ]);
+});
+
+test('whoever comes again twice has all his hours when the end of his second visit is adopted before that of the first', async () => {
+  const { client, phone, left } = await endMorningByGuess(9);
+  const [cameBack, leftAgain] = tellVisit('phone', 5.5, 8);
+  const [, { serverEntryId: entryId }] = await ingest(client, phone, left!, cameBack!);
+  backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + 8.5 * HOUR });
+  await ingest(client, phone, leftAgain!);
+  for (const { _id: receiptId } of backend.controls.listReviews().reverse())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(paidHours()).toEqual([
+    [5.5, 8, 2.5],
+    [0, 5, 5],
+  ]);
+});
+
+test.each<[string, endedAt: number, wasPaid: boolean, paid: [number, number][]]>([
+  [
+    'ended after he was back',
+    7,
+    false,
+    [
+      [5.5, 8],
+      [0, 5.5],
+    ],
+  ],
+  ['ended after he had left again', 9, false, [[0, 9]]],
+  [
+    'ended after he was back, and paid',
+    7,
+    true,
+    [
+      [7, 8],
+      [0, 7],
+    ],
+  ],
+  ['ended when he left, too', 8, false, [[0, 8]]],
+])(
+  'a phone without the ledger has no hour paid twice of a day that the office has %s',
+  async (_, endedAt, wasPaid, paid) => {
+    now += 12 * HOUR;
+    const client = connect();
+    const sessionToken = await signIn(workers.ion);
+    const checkInAt = async (hour: number) => {
+      const checkInTime = MONDAY_MORNING + hour * HOUR;
+      const place = {
+        workerId: workers.ion,
+        projectId: sites.aviatiei,
+        source: 'mobile',
+        mobileSessionId: `at ${hour}`,
+      };
+      const args = { ...place, sessionToken, checkInTime, operationId: `came_${hour}` };
+      return (await client.mutation(anyApi.timeEntries.checkIn, args)).entryId;
+    };
+    const entryId = await checkInAt(0);
+    backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
+    if (wasPaid) backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
+    const left = { id: await checkInAt(5.5), checkOutTime: MONDAY_MORNING + 8 * HOUR, operationId: 'left' };
+    await client.mutation(anyApi.timeEntries.checkOut, { ...left, sessionToken });
+    expect(paidHours()).toEqual(paid.map(([from, until]) => [from, until, until - from]));
+  },
+);
+
+test.each<[string, visits: [number, number][], paid: number[][]]>([
+  [
+    'an hour within the other’s',
+    [
+      [0, 8],
+      [2, 4],
+    ],
+    [[0, 8, 8]],
+  ],
+  [
+    'the later one first',
+    [
+      [6, 10],
+      [0, 8],
+    ],
+    [
+      [8, 10, 2],
+      [0, 8, 8],
+    ],
+  ],
+])('no minute is paid twice of which two phones of one worker tell: %s', async (_, visits, paid) => {
+  now += 12 * HOUR;
+  await ingest(connect(), await signIn(workers.ion), ...visits.flatMap((times) => tellVisit('phone', ...times)));
+  expect(paidHours()).toEqual(paid);
+});
 
 test.each<[string, by: 'phone' | 'kiosk', order: string[], paid: number[][]]>([
   ['as he worked', 'phone', ['came', 'came within', 'left within', 'left'], [[0, 8, 8]]],

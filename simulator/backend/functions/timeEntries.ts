@@ -3,6 +3,7 @@ import { type MutationContext, mutation, query, refusal } from '../define';
 import { workersSeenBy } from '../rules/access';
 import { checkInProblem, checkOutProblem, closeEntry, openEntry, openEntryOf, todaysEntries } from '../rules/entries';
 import { answerOnce } from '../rules/givenAnswers';
+import { settleDeparture } from '../rules/receipts';
 import { requireSession, type SignedIn } from '../rules/sessions';
 
 const visit = {
@@ -57,7 +58,7 @@ export const checkOut = mutation({
       const at = args.checkOutTime ?? now;
       const problem = checkOutProblem(entry, at, now);
       if (problem) throw refusal(problem.code, problem.message);
-      closeEntry(db, entry, { ...args, at });
+      settleDeparture(db, closeEntry(db, entry, { ...args, at }));
       return { entryId: entry._id, success: true };
     });
   },

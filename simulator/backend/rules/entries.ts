@@ -47,17 +47,23 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
 type Told = Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn' | 'source'>;
 
 type IsBooking = (booked: Entry, told: Told) => boolean;
+/** The same of two visits that are both known whole. */
+export type OfTwo = (booked: Entry, visit: Entry) => boolean;
 
 /**
  * Whether somebody else has booked hours of that worker: the office itself, or one of kiosk and own phone where the other
  * tells. The end of an interrupted visit waits for the office: no hours of it are booked yet.
  */
-function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolean {
+export function isOthersBooking(booked: Entry, { _id, workerId, source }: Told): boolean {
   if (booked.workerId !== workerId || booked._id === _id) return false;
   if (booked.withdrawn || booked.operationalState === 'interrupted') return false;
-  const isOfficesOwn = booked.source === 'manual' && !booked.mobileSessionId;
-  return isOfficesOwn || (booked.source === 'kiosk') !== (source === 'kiosk');
+  return isOfficesOwn(booked) || (booked.source === 'kiosk') !== (source === 'kiosk');
 }
+
+const isOfficesOwn = ({ source, mobileSessionId }: Entry) => source === 'manual' && !mobileSessionId;
+
+/** He has told that he came, and nobody but the office when he left. */
+export const isEndedByGuess = (entry: Entry) => !isOfficesOwn(entry) && !entry.checkOutOperationId;
 
 /** The same, or another visit of the same teller that is over. */
 export const isOtherBooking: IsBooking = (booked, told) => {
@@ -88,7 +94,7 @@ export function toldTwice(db: Reader, arrival: Told, isBooking: IsBooking = isOt
 }
 
 /** What others have booked of a time in which a finished visit lies, too. */
-export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = isOthersBooking): Entry[] {
+export function bookedDuring(db: Reader, visit: Entry, isBooking: OfTwo = isOthersBooking): Entry[] {
   const { checkIn, checkOut } = visit;
   if (checkOut === undefined || checkOut <= checkIn) return [];
   const isTouched = (booked: Entry) =>
@@ -96,32 +102,29 @@ export function bookedDuring(db: Reader, visit: Entry, isBooking: IsBooking = is
   return db.all('timeEntries', isTouched);
 }
 
-/** Has that end where the visit begins, or begin where it ends. A longer one around it has its hours already. */
-export function bookAround(db: Writer, entry: Entry, isBooking?: IsBooking): void {
-  const touched = bookedDuring(db, entry, isBooking);
-  const longer = touched.find((booked) => liesWithin(entry, booked));
-  if (longer) return void withdrawEntry(db, entry, longer);
-  for (const booked of touched) {
-    const rest = changeEntry(db, booked, besides(entry, booked));
-    if (rest.checkIn === rest.checkOut) withdrawEntry(db, rest, entry);
+/**
+ * No minute counts twice, and none is lost: of two visits one gives way as far as both tell of the same time. Those of
+ * others do, unless they hold, or have the whole visit within them.
+ */
+export function countOnce(db: Writer, visit: Entry, isBooking: OfTwo, holds: OfTwo = () => false): void {
+  let rest = visit;
+  for (const booked of bookedDuring(db, visit, isBooking)) {
+    if (rest.withdrawn) return;
+    if (holds(booked, rest) || liesWithin(rest, booked)) rest = giveWay(db, rest, booked);
+    else giveWay(db, booked, rest);
   }
 }
 
-/** The office has ended his visit before by guess, when he had long been back: that one ended when he came again. */
-export function endEarlierAt(db: Writer, entry: Entry): void {
-  for (const earlier of bookedDuring(db, entry, isOtherBooking)) {
-    const isGuess = earlier.checkIn < entry.checkIn && Number(earlier.checkOut) <= Number(entry.checkOut);
-    if (isGuess && earlier.payrollStatus !== 'locked_paid') changeEntry(db, earlier, { checkOut: entry.checkIn });
-  }
+export function giveWay(db: Writer, visit: Entry, other: Entry): Entry {
+  const { checkIn, checkOut } = { ...visit, ...besides(other, visit) };
+  return checkIn === checkOut ? withdrawEntry(db, visit, other) : changeEntry(db, visit, { checkIn, checkOut });
 }
 
-function liesWithin({ checkIn, checkOut = checkIn }: Entry, { checkIn: from, checkOut: until = from }: Entry): boolean {
+export function liesWithin(
+  { checkIn, checkOut = checkIn }: Entry,
+  { checkIn: from, checkOut: until = from }: Entry,
+): boolean {
   return from <= checkIn && checkOut <= until;
-}
-
-/** Has the visit make way instead. */
-export function bookBeside(db: Writer, entry: Entry): void {
-  bookedDuring(db, entry).reduce((visit, booked) => changeEntry(db, visit, besides(booked, visit)), entry);
 }
 
 /** Booked hours may overlap: a visit that made way for some of them may not grow again for the next. */

@@ -1,18 +1,21 @@
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import {
-  bookAround,
-  bookBeside,
   bookedBesides,
   bookedDuring,
   changeEntry,
   checkInProblem,
   checkOutProblem,
   closeEntry,
-  endEarlierAt,
+  countOnce,
+  giveWay,
+  isEndedByGuess,
   isOtherBooking,
+  isOthersBooking,
   isSameMoment,
   isTakenBack,
+  liesWithin,
+  type OfTwo,
   openEntry,
   openEntryOf,
   toldTwice,
@@ -30,6 +33,8 @@ const ENDED = 'entry_already_closed';
 const MOVED = 'attendance_authority_moved';
 const BOOKED = 'office_booked_visit';
 const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
+
+const isPaid = ({ payrollStatus }: Entry) => payrollStatus === 'locked_paid';
 
 export const isAwaitingDecision = ({ status, reviewResolution }: Receipt) =>
   status === 'needs_review' && !reviewResolution;
@@ -93,7 +98,7 @@ export function resolveReview(
     if (receipt.errorCode === BOOKED) keepBooked(db, receipt.operation);
     if (receipt.errorCode === ENDED) keepEnd(db, receipt.operation);
   }
-  awaitEnd(db, operationApplied ? refusedDepartureOf(db, receipt.operation) : receipt);
+  awaitEnd(db, operationApplied ? decidedDepartureOf(db, receipt.operation) : receipt);
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
     serverEntryId,
@@ -173,21 +178,33 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
   const ended = { ...entry, checkOut: at };
-  const isPaid = bookedDuring(db, ended).some(({ payrollStatus }) => payrollStatus === 'locked_paid');
-  if (isPaid || bookedBesides(db, ended).length > 0) {
+  if (bookedDuring(db, ended).some(isPaid) || bookedBesides(db, ended).length > 0) {
     // The worker has left, whatever becomes of these hours: he must be able to come again.
     interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
     return review(BOOKED, BOOKED_MESSAGE);
   }
   const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
-  bookAround(db, closed);
-  endEarlierAt(db, closed);
-  for (const earlier of bookedDuring(db, closed, isOtherBooking)) {
-    // The person was asked before he left again.
-    const isEndKept = refusedEndsOf(db, earlier).some((one) => one.reviewResolution?.operationApplied === false);
-    if (isEndKept) bookAround(db, earlier, isOtherBooking);
-  }
+  settleDeparture(db, closed);
   return applied(closed);
+}
+
+/** Has no minute of a visit count twice that its worker has ended, by whichever road he told of it. */
+export function settleDeparture(db: Writer, ended: Entry): void {
+  const holds: OfTwo = (booked, visit) => isPaid(booked) && !liesWithin(booked, visit);
+  const isSettled: OfTwo = (booked, visit) => {
+    const hasToGiveWay = holds(booked, visit) || liesWithin(visit, booked);
+    return isOtherBooking(booked, visit) && !(hasToGiveWay && mayEndEarlier(db, booked));
+  };
+  countOnce(db, ended, isSettled, holds);
+}
+
+/** The office has ended the visit by guess, and no person has held to that yet. By the direct road nobody is asked. */
+function mayEndEarlier(db: Reader, visit: Entry): boolean {
+  const isArrival = ({ workerId, operation }: Receipt) =>
+    workerId === visit.workerId && operation.operationId === visit.checkInOperationId;
+  const isKept = ({ reviewResolution }: Receipt) => reviewResolution?.operationApplied === false;
+  const isAskedAbout = isEndedByGuess(visit) && db.first('attendanceReceipts', isArrival) !== null;
+  return isAskedAbout && !refusedEndsOf(db, visit).some(isKept);
 }
 
 /** Of one departure both kiosk and phone may tell. A person decides about it by the word of the first. */
@@ -263,12 +280,14 @@ function replaceBooked(db: Writer, entryId: string | undefined): void {
     if (entry.checkOut === undefined && booked.checkOut !== undefined) continue;
     // Whoever had told that he left before he came again was there twice.
     const isEarlierEnd = ({ operation }: Receipt) => Number(checkOutTimeOf(operation)) <= entry.checkIn;
-    const hadLeft = booked.checkIn < entry.checkIn && refusedEndsOf(db, booked).some(isEarlierEnd);
-    if (hadLeft) changeEntry(db, booked, { checkOut: entry.checkIn });
+    const hadLeft = isEndedByGuess(booked) || refusedEndsOf(db, booked).some(isEarlierEnd);
+    if (hadLeft && booked.checkIn < entry.checkIn) giveWay(db, booked, entry);
     else withdrawEntry(db, booked, entry);
   }
   // What was adopted may be longer than what the same teller had told of it before.
-  bookAround(db, entry, isOtherBooking);
+  const isSettled: OfTwo = (booked, told) =>
+    isOtherBooking(booked, told) && !refusedEndsOf(db, booked).some(isAwaitingDecision);
+  countOnce(db, entry, isSettled);
 }
 
 /** Booked hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
@@ -279,34 +298,36 @@ function keepBooked(db: Writer, departure: AttendanceOperation): void {
   const [booked] = bookedBesides(db, { ...visit, checkOut: at });
   if (booked) withdrawEntry(db, visit, booked);
   else if (visit.operationalState === 'interrupted' && at !== undefined) {
-    bookBeside(db, closeEntry(db, visit, { at, ...checkOutDetailsOf(departure) }));
+    const closed = closeEntry(db, visit, { at, ...checkOutDetailsOf(departure) });
+    countOnce(db, closed, isOthersBooking, () => true);
   }
 }
 
 /** The office's end counts, and what he has told of that time since would be paid again. */
 function keepEnd(db: Writer, departure: AttendanceOperation): void {
   const visit = entryOfVisit(db, departure);
-  if (visit) bookAround(db, visit, isOtherBooking);
+  const isOver: OfTwo = (booked, told) => booked.checkOut !== undefined && isOtherBooking(booked, told);
+  if (visit) countOnce(db, visit, isOver, isPaid);
 }
 
-/** Whoever has left is not at work where nobody took his word of when: the office has yet to say that. */
-function awaitEnd(db: Writer, refused: Receipt | null): void {
+/** Whoever has left is not at work, though his visit has no end yet: the office has to say when. */
+function awaitEnd(db: Writer, departure: Receipt | null): void {
   // Of a visit that has moved to a new phone the old one knows no end.
-  if (refused?.operation.eventType !== 'checkout_update' || refused.errorCode === MOVED) return;
-  const { operation, errorCode } = refused;
+  if (departure?.operation.eventType !== 'checkout_update' || departure.errorCode === MOVED) return;
+  const { operation, errorCode } = departure;
   const visit = entryOfVisit(db, operation);
-  if (visit?.operationalState !== 'active') return;
+  if (visit?.operationalState !== 'active' || visit.mobileSessionId !== operation.mobileSessionId) return;
   const payload = { interruptedAt: checkOutTimeOf(operation), interruptionReason: errorCode };
   interrupt(db, visit, { ...operation, payload });
 }
 
-function refusedDepartureOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
-  const isRefused = ({ operation, reviewResolution }: Receipt) =>
+function decidedDepartureOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
+  const isDecided = ({ operation, reviewResolution }: Receipt) =>
     operation.workerId === workerId &&
     operation.mobileSessionId === mobileSessionId &&
     operation.eventType === 'checkout_update' &&
-    reviewResolution?.operationApplied === false;
-  return db.first('attendanceReceipts', isRefused);
+    reviewResolution !== undefined;
+  return db.first('attendanceReceipts', isDecided);
 }
 
 /** His departures from a visit that the office had ended by then. */
