@@ -34,13 +34,14 @@ export async function interruptForgottenVisit(
   store: OfflineV2Store,
   visit: OpenCanonicalSession,
   checkOutTs: number,
+  isKnownForgotten = false,
 ): Promise<string | null> {
   const { companyId, workerId, projectId, entryId, sessionId, checkInTs, clockOffsetMs, localRevision } = visit;
   const leftAt = departureByVisitClock(visit, checkOutTs).endTs;
   const lastedMs = checkOutTs - asClockStandsNow(checkInTs, clockOffsetMs);
   const isInDoubt = beganAhead(checkInTs, leftAt) || Math.abs(leftAt - checkInTs - lastedMs) > CLOCK_ERROR_MS;
   const longestMs = await longestShiftMs();
-  if (!isInDoubt && lastedMs <= longestMs) return null;
+  if (!isKnownForgotten && !isInDoubt && lastedMs <= longestMs) return null;
   if (visit.interruptionOperationId) return visit.interruptionOperationId;
   const operationId = generateOperationId('interruption');
   const checkIn = await findVisitGeneration(store, visit, null);
@@ -51,7 +52,7 @@ export async function interruptForgottenVisit(
     entryId,
     sessionId,
     checkInTs,
-    interruptedAt: isInDoubt ? checkInTs : checkInTs + longestMs,
+    interruptedAt: isInDoubt ? checkInTs : Math.min(checkInTs + longestMs, leftAt),
     clockOffsetMs: checkIn?.clockOffsetMs,
     interruptionReason: 'max_shift_timeout',
     operationId,

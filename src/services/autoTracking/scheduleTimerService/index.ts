@@ -18,7 +18,7 @@ import {
   type ScheduledShift,
   startOf,
 } from './shifts';
-import { isHeldBy, isVisitOf, isVisitOverWith, type OpenVisit } from './shiftVisit';
+import { isHeldBy, isVisitOf, isVisitOverWith, leaveVisitBefore, type OpenVisit } from './shiftVisit';
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
@@ -214,10 +214,15 @@ export class ScheduleTimerService {
     if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
     await this.takeBackDutyStop();
     if (!this.configuration) return;
-    if (!(await isHeldBy(this.believedVisit()))) {
+    const believed = this.believedVisit();
+    if (!(await isHeldBy(shift, believed))) {
       const { tracking } = configuration;
       const site = findSite(tracking, shift.projectId);
-      const isAnswered = site && (await settles(() => tracking.triggerScheduledCheckIn(site)));
+      const begin = async (at: WorkSite) => {
+        await leaveVisitBefore(shift, believed);
+        await tracking.triggerScheduledCheckIn(at);
+      };
+      const isAnswered = site && (await settles(() => begin(site)));
       if (!isAnswered) return this.scheduleCheckInRetry(shift);
     }
     await this.mark({ isCheckInTriggered: true }, state);

@@ -344,14 +344,18 @@ test('a worker who looks at his phone just after one shift gave way to the next 
   expect(log).toEqual(['Mon 12:08 out', 'Mon 12:08 in at Bloc A']);
 });
 
-test('on a phone without the core a visit that a worker forgot to end keeps him from no shift', async () => {
-  jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
-  visit = { since: at('2026-06-14', '08:00'), begunBy: 'core' };
-  jest.setSystemTime(at('2026-06-15', '07:00'));
-  await service.configure({ ...DAY, projectId: SITE.id }, tracking);
-  await passTo(at('2026-06-15', '09:00'));
-  expect(log).toEqual(['Mon 07:55 in at Bloc A']);
-});
+test.each(['08:00', '18:00'])(
+  'on a phone without the core a forgotten visit since %s keeps nobody from his next shift',
+  async (since) => {
+    jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
+    visit = { since: at('2026-06-14', since), begunBy: 'core' };
+    jest.setSystemTime(at('2026-06-15', '07:00'));
+    await service.configure({ ...DAY, projectId: SITE.id }, tracking);
+    await passTo(at('2026-06-15', '09:00'));
+    expect(log).toEqual(['Mon 07:55 out', 'Mon 07:55 in at Bloc A']);
+    expect(timeTrackingService.checkOut).toHaveBeenCalledWith(undefined, { automatic: true, isForgotten: true });
+  },
+);
 
 test('on a phone without the core a worker who has left by his own hand is checked in for his next shift', async () => {
   jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);

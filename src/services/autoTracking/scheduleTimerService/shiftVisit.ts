@@ -1,8 +1,10 @@
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { readSignedInWorker } from '@/store/signedIn';
 import { officeTime, phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -16,17 +18,28 @@ export interface OpenVisit {
 /** A worker may have stayed through an earlier shift of the day. A visit older than this was forgotten. */
 const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
 
-export function isVisitOf(shift: ScheduledShift, { checkInTime, projectId }: OpenVisit): boolean {
-  const isElsewhere = Boolean(shift.projectId && projectId) && shift.projectId !== projectId;
-  // As the office will have it.
-  const { corrected: arrivedAt } = serverTimeOffsetService.correctTimestamp(checkInTime);
-  return !isElsewhere && arrivedAt >= startOf(shift) - EARLIEST_ARRIVAL_MS && arrivedAt < endOf(shift);
+/** As the office will have it. */
+const arrivalOf = ({ checkInTime }: OpenVisit) => serverTimeOffsetService.correctTimestamp(checkInTime).corrected;
+
+const isOlderThan = (shift: ScheduledShift, visit: OpenVisit) =>
+  arrivalOf(visit) < startOf(shift) - EARLIEST_ARRIVAL_MS;
+
+export function isVisitOf(shift: ScheduledShift, visit: OpenVisit): boolean {
+  const isElsewhere = Boolean(shift.projectId && visit.projectId) && shift.projectId !== visit.projectId;
+  return !isElsewhere && !isOlderThan(shift, visit) && arrivalOf(visit) < endOf(shift);
 }
 
 /** Where no core has ended a visit that the worker forgot, it does not keep him from his next shift. */
-export async function isHeldBy(believed: OpenVisit | null): Promise<boolean> {
+export async function isHeldBy(shift: ScheduledShift, believed: OpenVisit | null): Promise<boolean> {
   if (!believed || isMobileNativeAttendanceAuthorityActive()) return believed !== null;
-  return !(await isForgotten(believed.checkInTime, phoneTime.now()));
+  return !isOlderThan(shift, believed) && !(await isForgotten(believed.checkInTime, phoneTime.now()));
+}
+
+/** Until it is longer than any shift, nothing else would end it. Rejects if it goes on. */
+export async function leaveVisitBefore(shift: ScheduledShift, believed: OpenVisit | null): Promise<void> {
+  if (!believed || !isOlderThan(shift, believed) || !isOfflineV2Enabled()) return;
+  const { error } = await timeTrackingService.checkOut(undefined, { automatic: true, isForgotten: true });
+  if (timeTrackingService.isCheckedIn()) throw new Error(error);
 }
 
 /**

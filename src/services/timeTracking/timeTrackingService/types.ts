@@ -103,6 +103,8 @@ export interface CheckInOptions {
 export type CheckOutOptions = Pick<CheckInOptions, 'automatic' | 'allowDuringTransition' | 'decisionTimestampMs'> & {
   /** As the worker's own hand always does. */
   endsDuty?: boolean;
+  /** He left long ago, and nobody knows when: the end is the office's to tell. Only where the ledger is, and no core. */
+  isForgotten?: boolean;
 };
 
 export type TransitionOptions = Pick<

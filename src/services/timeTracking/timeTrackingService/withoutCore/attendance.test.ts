@@ -168,6 +168,14 @@ test('a visit that was forgotten over night is left to the office, and the next 
   ]);
 });
 
+test('a visit that the schedule knows to be forgotten is left to the office before it is longer than any shift', async () => {
+  await checkIn();
+  now += 13 * HOUR;
+  expect(await service.checkOut(undefined, { automatic: true, isForgotten: true })).toMatchObject({ success: false });
+  expect(await checkIn()).toMatchObject({ success: true });
+  expect(await visitsInLedger()).toMatchObject([{ checkOut: null, state: 'interrupted' }, { checkIn: now }]);
+});
+
 test('a visit that began under a clock a day ahead is left to the office once that is set right', async () => {
   now += 24 * HOUR;
   await checkIn();

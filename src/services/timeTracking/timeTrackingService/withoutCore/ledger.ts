@@ -99,9 +99,10 @@ export async function commitCheckOut(
   }
   try {
     const recorded = await store.getEntryForCheckout(ending.companyId, visit.entryId);
-    const operationId = recorded && (await interruptForgottenVisit(store, recorded, ending.checkOutTime));
+    const { checkOutTime, isForgotten } = ending;
+    const operationId = recorded && (await interruptForgottenVisit(store, recorded, checkOutTime, isForgotten));
     if (operationId) return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
-    const departure = departureByVisitClock(recorded ?? { checkInTs: session.checkInTime }, ending.checkOutTime);
+    const departure = departureByVisitClock(recorded ?? { checkInTs: session.checkInTime }, checkOutTime);
     return await commit(store, session, visit, ending, departure);
   } catch (error) {
     reportFailure(error, 'offline_v2_checkout_commit_failed');

@@ -39,6 +39,7 @@ export interface Ending {
   location: GeoPoint | null;
   notes: string | null;
   activitySummary: ActivitySummary | null;
+  isForgotten?: boolean;
 }
 
 export interface Recorded {
