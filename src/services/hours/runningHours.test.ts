@@ -20,12 +20,15 @@ const current = withNativeAttendance();
 const { companyId, workerId } = WORKER;
 const served = { _id: 'kiosk', companyId, workerId, projectId: SITE_A.id, checkIn: CAME, operationalState: 'active' };
 
-/** The phone keeps the visit by its own clock, unless that is too wrong to be used. */
-async function comeByKiosk(): Promise<void> {
-  await copyOfficialEntry('kiosk', served);
+/**
+ * The phone keeps the visit by its own clock, unless that is too wrong to be used. The net may be gone before it has copied
+ * what the office has.
+ */
+async function comeByKiosk(isCopied: boolean): Promise<void> {
+  if (isCopied) await copyOfficialEntry('kiosk', served);
   await offlineV2Store.mirrorServerCheckIn({
     ...{ companyId, workerId, projectId: SITE_A.id, projectName: SITE_A.name, dateKey: '2026-06-15' },
-    serverEntryId: 'kiosk',
+    serverEntryId: isCopied ? 'kiosk' : 'not copied',
     checkInTs: CAME,
     phoneCheckInTs: serverTimeOffsetService.correctTimestamp(0).applied ? clock.now() : CAME,
   });
@@ -59,19 +62,22 @@ const CLOCKS = [
   [-24, -24],
 ] as const;
 
-test.each(CLOCKS.flatMap(([then, now]) => [false, true].map((isByKiosk) => ({ then, now, isByKiosk }))))(
+const BY = ['core', 'kiosk', 'kiosk, not copied yet'] as const;
+
+test.each(CLOCKS.flatMap(([then, now]) => BY.map((by) => ({ then, now, by }))))(
   'every screen tells the hours of a running visit, though the clock is wrong or was set, after a start without a network: %j',
-  async ({ then, now, isByKiosk }) => {
+  async ({ then, now, by }) => {
     const { phone } = current;
     jest.spyOn(clock, 'now').mockImplementation(() => phone.now + phone.wallError);
     phone.wallError = then * HOUR;
     phone.passUntil(CAME);
-    if (isByKiosk) await comeByKiosk();
+    const isCopied = by === 'kiosk';
+    if (by !== 'core') await comeByKiosk(isCopied);
     else await attendanceCoreModule.submitManualFallback({ action: 'checkin', workerId, projectId: SITE_A.id });
     await createEngine().materializeAttendanceCoreOutboxToLocal();
     phone.wallError = now * HOUR;
     goTo(phone, SITE_A, CAME + 2 * HOUR);
     expect(serverTimeOffsetService.hasAnchor()).toBe(false);
-    expect(await readScreens(isByKiosk ? [served] : [])).toEqual({ todayHours: 2, onPhone: [2], listed: ['În tură'] });
+    expect(await readScreens(isCopied ? [served] : [])).toEqual({ todayHours: 2, onPhone: [2], listed: ['În tură'] });
   },
 );

@@ -138,6 +138,9 @@ export async function adoptAuthoritativeLocalSession(
   return { ...ids, created: true };
 }
 
+/** The journal keeps the office's time of the arrival with it, by which the phone's clock can be told later. */
+export const MIRRORED_STAGE = 'server_checkin_mirrored_local';
+
 /** Records a visit that the backend reported: it is known there, so nothing is queued for it. */
 export async function mirrorServerCheckIn(
   context: StoreContext,
@@ -198,9 +201,9 @@ export async function mirrorServerCheckIn(
         operationId,
         aggregateType: 'session',
         aggregateId: sessionId,
-        stage: 'server_checkin_mirrored_local',
+        stage: MIRRORED_STAGE,
         outcome: 'info',
-        metadata: { entryId, serverEntryId, workerId, projectId },
+        metadata: { entryId, serverEntryId, workerId, projectId, checkInTs },
       });
     });
   } catch (error) {

@@ -4,7 +4,7 @@ import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/correctio
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
-import { IS_OF_SERVER } from './adoption';
+import { IS_OF_SERVER, MIRRORED_STAGE } from './adoption';
 import type { StoreContext } from './context';
 import { CLOCK_OFFSET } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
@@ -216,6 +216,11 @@ const CLOCK_OFFSET_OF_OTHERS = `(
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')})`;
 
+/** The same while the phone lacks a copy of the office's entry: it may have lost the net just after it took the visit over. */
+const CLOCK_OFFSET_AS_MIRRORED = `(
+  SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
+  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}')`;
+
 async function readEntries(
   database: SqliteConnection,
   condition: string,
@@ -230,7 +235,7 @@ async function readEntries(
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
         needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
-        ifnull(${CLOCK_OFFSET}, ${CLOCK_OFFSET_OF_OTHERS}) AS clockOffset
+        coalesce(${CLOCK_OFFSET}, ${CLOCK_OFFSET_OF_OTHERS}, ${CLOCK_OFFSET_AS_MIRRORED}) AS clockOffset
       FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );
