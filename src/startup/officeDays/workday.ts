@@ -282,6 +282,7 @@ class Workday {
     stay.leftUnwatched = this.isToldToEndIt();
     if (stay.by === 'kiosk') await this.typePin(false);
     else if (stay.by !== 'core' || stay.leftUnwatched) await this.tap(false);
+    else if (this.isToldToEndIt('too early')) await this.tapOnce();
     phone.position.place(FAR_AWAY);
     stay.left = [progress.began!, time.now()];
   }
@@ -309,11 +310,21 @@ class Workday {
     return [...(change ? [change.pin] : []), PINS[day.kind]!];
   }
 
-  /** Set ahead, the phone's clock rings what is due later: nobody ends his day by that. */
-  private isToldToEndIt(): boolean {
-    const isDue = (dueAt: unknown) => !(Number(dueAt) > this.time.now());
+  /** Set ahead, the phone's clock rings what is due later. */
+  private isToldToEndIt(when: 'in time' | 'too early' = 'in time'): boolean {
+    const isEarly = (dueAt: unknown) => Number(dueAt) > this.time.now();
     const { shown } = phone.notifications.state();
-    return shown.some(({ content: { data } }) => data?.type === DUTY_REMINDER_TYPE && isDue(data.dueAt));
+    return shown.some(
+      ({ content: { data } }) => data?.type === DUTY_REMINDER_TYPE && isEarly(data.dueAt) === (when === 'too early'),
+    );
+  }
+
+  /** On his way out he answers what the phone has asked, and does not look back. */
+  private async tapOnce(): Promise<void> {
+    const { application, time } = this;
+    await this.open();
+    if (application.says().isAtWork.attendance) await time.until(application.checkOut());
+    application.leave();
   }
 
   /** He taps as long as the phone does not show what he did. Answers whether it does in the end. */

@@ -39,6 +39,10 @@ export async function applyNoticePlan(
   await tryAll(
     missing
       .filter(({ at }) => at > clock.now())
-      .map(({ at, ...request }) => service.post({ ...request, trigger: { type: 'date', at } })),
+      .map(async ({ at, ...request }) => {
+        await service.post({ ...request, trigger: { type: 'date', at } });
+        // Set ahead since it was planned before, the phone's clock has rung it too early.
+        await service.dismiss(request.identifier);
+      }),
   );
 }

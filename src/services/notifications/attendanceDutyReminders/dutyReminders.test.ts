@@ -8,6 +8,7 @@ import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { planDutyRemindersInBackground, startAttendanceDutyReminders } from '.';
+import { takeEarlyRinging } from './earlyRinging';
 
 let mockModeService: ModeServiceInMemory;
 jest.mock('@/services/attendanceMode/pontajModeService', () => ({
@@ -160,6 +161,22 @@ test.each([
 const FROM = romaniaWallTimeToInstant('2026-06-15', 8);
 const TO = romaniaWallTimeToInstant('2026-06-15', 16);
 const RULE = { earliestConfirmationTsUtc: TO - 10 * MINUTE, maxEndTsUtc: TO + 120 * MINUTE };
+
+test('what a clock set right in mid-shift rings hours too early is withdrawn, and excuses one end of duty', async () => {
+  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(360 * MINUTE);
+  phone.time.setWallError(-360 * MINUTE);
+  await open(FROM + MINUTE, { from: FROM, to: TO });
+  offset.mockReturnValue(0);
+  jest.setSystemTime(FROM + 180 * MINUTE);
+  phone.time.setWallError(0);
+  await pass(10);
+  expect(rung()).toHaveLength(2);
+  await mockModeService.setConfig({});
+  await pass(5_000);
+  expect(rung()).toEqual([]);
+  expect(planned().map(([, at]) => at)).toEqual([TO - 5 * MINUTE, TO]);
+  expect([await takeEarlyRinging(), await takeEarlyRinging()]).toEqual([true, false]);
+});
 
 test('a worker who may go on is asked, and after saying so hears only of the last minute', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });

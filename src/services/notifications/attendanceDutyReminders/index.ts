@@ -15,6 +15,7 @@ import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
+import { LATE_MS, rememberReminders } from './earlyRinging';
 import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
@@ -56,9 +57,6 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
 
 const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_REMINDER_TYPE;
 
-/** The phone rings a little late, and the two clocks differ. */
-const LATE_MS = 60_000;
-
 /** With the sign-out went what was planned for a visit that the phone was to end. */
 function hasOutlivedSignIn(): boolean {
   const { sessionGeneration, trackingConsentAccepted } = useAuthStore.getState();
@@ -93,7 +91,9 @@ const refresh = runOnceMoreWhenAsked(async () => {
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
-  await applyNoticePlan(service, isReminder, found === WITHOUT_HOURS ? [] : found);
+  const plan = found === WITHOUT_HOURS ? [] : found;
+  await rememberReminders(plan).catch(() => undefined);
+  await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
 });
 

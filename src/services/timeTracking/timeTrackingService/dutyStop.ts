@@ -4,6 +4,7 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { takeEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { findNativeRow } from '@/services/sessionAuthority/sessionAuthorityResolver/linkage';
 import {
   mapNativeProjectionToActiveSession,
@@ -42,7 +43,8 @@ export async function stopExplicitDuty(
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
-  const privacyDutyStop = isByHand === 'by_hand' ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
+  const endsVisitAlone = isByHand === 'by_hand' || (await takeEarlyRinging().catch(() => false));
+  const privacyDutyStop = endsVisitAlone ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
   const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
   service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);

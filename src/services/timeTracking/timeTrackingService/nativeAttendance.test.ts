@@ -7,6 +7,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { rememberReminders } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import {
   CAME,
   copyOfficialEntry,
@@ -168,6 +169,21 @@ test('a refused check-out leaves the visit held', async () => {
   expect(answer).toMatchObject({ success: false, error: 'native_authority_checkout_rejected' });
   expect(service.isCheckedIn()).toBe(true);
   expect(sensors.sensingAt).toBe(SITE_A.id);
+});
+
+test('who has finished because the phone asked him hours too early is checked in again, and may then mean it', async () => {
+  await atWork();
+  const data = { dueAt: CAME + 6 * HOUR };
+  await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await service.checkOut();
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(true);
+  await service.checkOut();
+  goTo(current.phone, SITE_A, CAME + 3 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
 });
 
 test('a check-out that fails in the core leaves the duty standing, and the worker is seen to leave', async () => {

@@ -1,0 +1,38 @@
+import { keyValue } from '#platform/keyValue';
+import type { PlannedNotice } from '@/utils/notifications';
+import { officeTime, phoneTime } from '@/utils/time';
+
+const KEY = '@attendance_duty_reminders';
+
+/** The phone rings a little late, and the two clocks differ. */
+export const LATE_MS = 60_000;
+
+interface Reminder {
+  /** By the phone's clock as it stood then. */
+  at: number;
+  dueAt: number;
+}
+
+/** A phone whose clock is set ahead rings at once what was planned for hours later. */
+function rungTooEarly(stored: string | null): Reminder[] {
+  const planned: Reminder[] = JSON.parse(stored ?? '[]');
+  return planned.filter(({ at, dueAt }) => at <= phoneTime.now() && dueAt > officeTime.now() + LATE_MS);
+}
+
+/** The phone itself forgets what has rung and was tapped. */
+export async function rememberReminders(plan: readonly PlannedNotice[]): Promise<void> {
+  const planned = plan.map(({ at, content }) => ({ at, dueAt: content.data?.dueAt }));
+  await keyValue.update(KEY, (stored) =>
+    planned.length > 0 ? JSON.stringify([...rungTooEarly(stored), ...planned]) : null,
+  );
+}
+
+/**
+ * Whether the worker who says that he has finished was asked before it was time. It excuses him once: checked in again, he
+ * means it.
+ */
+export async function takeEarlyRinging(): Promise<boolean> {
+  const isAskedTooEarly = rungTooEarly(await keyValue.getItem(KEY)).length > 0;
+  if (isAskedTooEarly) await keyValue.removeItem(KEY);
+  return isAskedTooEarly;
+}
