@@ -152,6 +152,23 @@ test('a day without a network, on a phone that keeps killing the application, ar
   );
 });
 
+test('who went home with the location off and without a network has left when the office says so', async () => {
+  arrive();
+  await phone.time.advance(5 * MINUTE);
+  await passUntil(isSent);
+  phone.network.disconnect();
+  phone.permissions.setLocationServices(false);
+  leave();
+  const leftAt = phone.time.now();
+  await phone.time.advance(3 * HOUR);
+  backend.controls.correctEntry({ entryId: backend.controls.listEntries({ workerId })[0]!._id, checkOut: leftAt });
+  // The core still has his visit open when his hours end.
+  await phone.time.advance(8 * HOUR);
+  phone.network.connect();
+  await phone.time.advance(HOUR);
+  expect((await ledger()).entries).toMatchObject([{ check_out_ts: leftAt }]);
+});
+
 test.each([
   ['the native core', 'AttendanceCoreSyncTask', {}],
   ['a push message', 'ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'attendance_wake' } }],

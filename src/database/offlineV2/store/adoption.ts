@@ -280,18 +280,14 @@ const AFTERWARDS_MS = 3_600_000;
 /**
  * Ends the visits that this phone has recorded, and that their worker forgot to end, as the office has ended them. Only
  * for a worker who ends his visits by hand. The office's times are the phone's where the arrival went out uncorrected.
- * Those go on whose departure `isContradicted` by what the phone has seen. Answers how many.
+ * Answers how many.
  */
-export function endForgottenVisits(
-  context: StoreContext,
-  { isContradicted, ...worker }: Worker & { isContradicted?(departure: ToldDeparture): boolean },
-): Promise<number> {
+export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
   return endOwnAsOfficial(
     context,
     worker,
     `endTs <= ? AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
     [context.now(), AFTERWARDS_MS],
-    isContradicted,
   );
 }
 
@@ -309,18 +305,11 @@ function endOwnAsOfficial(
   worker: Worker,
   condition: string,
   values: number[] = [],
-  isContradicted?: (departure: ToldDeparture) => boolean,
 ): Promise<number> {
   const isOpenHere = `NOT EXISTS (
     SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
   const ended = `${isOpenHere} AND NOT isForgotten AND hours >= 0 AND ${condition}`;
-  return endAsOfficial(context, worker, `-${correctionBy(CLOCK_OFFSET)}`, ended, values, isContradicted);
-}
-
-/** As the office has it, by its own time. */
-export interface ToldDeparture {
-  projectId: string;
-  leftAt: number;
+  return endAsOfficial(context, worker, `-${correctionBy(CLOCK_OFFSET)}`, ended, values);
 }
 
 interface Worker {
@@ -376,18 +365,20 @@ async function endAsOfficial(
   aheadMs: string,
   condition: string,
   values: (number | null)[],
-  isContradicted: (departure: ToldDeparture) => boolean = () => false,
 ): Promise<number> {
   const database = await context.getDb();
   if (!(await hasOpenVisit(database, { companyId, workerId }))) return 0;
   await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
-    const told = await database.all<
-      ToldDeparture & { entryId: string; sessionId: string; endTs: number; hours: number; isForgotten: number }
-    >(
+    const ended = await database.all<{
+      entryId: string;
+      sessionId: string;
+      endTs: number;
+      hours: number;
+      isForgotten: number;
+    }>(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
-          e.project_id AS projectId, json_extract(o.body_json, '$.checkOut') AS leftAt,
           json_extract(o.body_json, '$.checkOut') IS NULL AS isForgotten,
           max(e.check_in_ts, ${aheadMs}
             + ifnull(json_extract(o.body_json, '$.checkOut'),
@@ -398,7 +389,6 @@ async function endAsOfficial(
           AND o.kind = 'row' AND endTs IS NOT NULL AND ${condition}`,
       [companyId, workerId, ...values],
     );
-    const ended = told.filter((departure) => !isContradicted(departure));
     const now = context.now();
     for (const { entryId, sessionId, endTs, hours, isForgotten } of ended) {
       if (isForgotten) {

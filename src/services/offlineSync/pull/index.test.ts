@@ -21,7 +21,6 @@ import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, SITE, VASILE, wi
 const { backend, signIn } = withSyncEngine();
 const OFFICIAL = 'officialAttendanceChanges:getOfficialAttendanceChangesForSession';
 const LOOKUP = 'attendanceMobileIngest:lookupExactReceipts';
-const PAST_HOURS = { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } };
 let engine: OfflineSyncService;
 let applyServerPayload: jest.SpyInstance;
 
@@ -292,30 +291,21 @@ test.each([
   controls.withdrawEntry({ entryId: back._id });
 });
 
-test.each<[string, boolean, number, AttendanceCoreUiProjection]>([
-  ['has watched him until his hours ended', true, 6, { ...PAST_HOURS, activeSession: { siteId: SITE } }],
-  ['no longer watched him then', false, 2.5, { ...PAST_HOURS, activeSession: { siteId: SITE } }],
-  ['no longer has it', false, 6, PAST_HOURS],
-  ['sees him there', true, 6, { mode: 'manual', activeSession: { siteId: SITE }, liveGpsCandidateSiteId: SITE }],
-  ['sees him elsewhere', false, 6, { mode: 'manual', activeSession: { siteId: SITE }, liveGpsCandidateSiteId: 'home' }],
+test.each([
+  ['the next morning', 15, 10],
+  ['for his second shift', 10, 6],
 ])(
-  'a visit that the office has ended while his phone was offline goes on here where the core %s: %s',
-  async (_, goesOn, hoursAgo, projection) => {
+  'who is at the site again %s has left when the office says so, whatever the core has open',
+  async (_, came, left) => {
     const now = Date.now();
-    await recordVisit({ checkIn: now - 9 * HOUR, checkOut: null });
+    await recordVisit({ checkIn: now - came * HOUR, checkOut: null });
     await engine.pushOfflineV2Outbox();
+    const seen = { mode: 'manual', activeSession: { siteId: SITE }, liveGpsCandidateSiteId: SITE };
+    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue(seen);
     const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
-    const { serverEntryId } = (await openVisit())!;
-    const [startTsUtc, endTsUtc] = [now - 10 * HOUR, now - 2 * HOUR];
-    const hours = { id: 'shift', projectId: SITE, source: 'published_schedule', startTsUtc, endTsUtc } as const;
-    const terms = { version: 1, purpose: 'attendance_only', revision: '1', issuedAt: startTsUtc } as const;
-    const owner = { companyId: COMPANY, workerId: ION };
-    const privacyPolicy = { ...terms, ...owner, validUntil: now + HOUR, intervals: [hours] };
-    await pontajModeService.setConfig({ privacyPolicy });
-    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue(projection);
-    backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: now - hoursAgo * HOUR });
+    backend().controls.correctEntry({ entryId: (await openVisit())!.serverEntryId!, checkOut: now - left * HOUR });
     await engine.pullData();
-    expect((await openVisit()) !== null).toBe(goesOn);
+    expect(await openVisit()).toBeNull();
   },
 );
 
@@ -359,7 +349,10 @@ test.each([
 
 test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   ['his worker does', { mode: 'manual' }],
-  ['nobody does, outside of his hours', PAST_HOURS],
+  [
+    'nobody does, outside of his hours',
+    { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } },
+  ],
 ])('a visit that the server has ended ends here, too, unless the core does: %s', async (_, projection) => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);

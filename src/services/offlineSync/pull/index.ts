@@ -1,10 +1,7 @@
-import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import type { ToldDeparture } from '@/database/offlineV2/store/adoption';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
@@ -107,26 +104,10 @@ const BY_HAND: unknown[] = ['manual', 'blocked'];
 const NOT_LOOKING: unknown[] = ['outside_authorized_window', 'duty_stopped'];
 
 /** Such a core ends the visit when its worker leaves the site: told before, it would begin another one. */
-function isWatching({ mode, privacySensingPermission }: AttendanceCoreUiProjection): boolean {
+async function isCoreWatching(): Promise<boolean> {
   if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+  const { mode, privacySensingPermission } = await attendanceCoreModule.getUiProjection();
   return !BY_HAND.includes(mode) && !NOT_LOOKING.includes(privacySensingPermission?.reason);
-}
-
-/** Until then a core that watches has noticed that somebody is gone. */
-const NOTICED_GONE_MS = 3_600_000;
-
-/**
- * The office may end a visit by mistake while the phone is offline. Where the core, which still has it open, knows better,
- * its worker ends it himself, and a person decides about the hours since.
- */
-function hasStayed(core: AttendanceCoreUiProjection, { projectId, leftAt }: ToldDeparture): boolean {
-  const { mode, activeSession, liveGpsCandidateSiteId, privacySensingPermission } = core;
-  if (!activeSession) return false;
-  if (BY_HAND.includes(mode)) return Boolean(liveGpsCandidateSiteId) && liveGpsCandidateSiteId === activeSession.siteId;
-  // It has watched him until his hours ended.
-  const at = leftAt + NOTICED_GONE_MS;
-  const isPastHours = privacySensingPermission?.reason === 'outside_authorized_window';
-  return isPastHours && getAttendanceCaptureEligibility({ projectId, at }).allowed;
 }
 
 /** What the core tells of a visit by the kiosk that has ended would become one of its own: the same hours, paid twice. */
@@ -140,13 +121,10 @@ async function hasUnreadRows(workerId: string): Promise<boolean> {
 async function followEndedVisits(engine: OfflineSyncService, present?: ServerTimeEntry | null): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId) return;
-  const core = await attendanceCoreModule.getUiProjection();
-  if (isWatching(core) || (await hasUnreadRows(workerId))) return;
+  if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
-  const isContradicted = (departure: ToldDeparture) => hasStayed(core, departure);
-  const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId, isContradicted })) ?? 0;
+  const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
   if (ended + left + forgotten === 0) return;
   // He may be back by the kiosk. Told to check in again he would leave by it, and a core that begins to watch would begin
   // another visit. What the server called open may also have ended since it was asked.
