@@ -148,10 +148,10 @@ export async function clearNativeProjectionInternal(
 }
 
 /**
- * The core has not heard yet that somebody else has the phone. What it has noticed of the first worker, a departure that
- * is not decided yet for one, counts again when he is back.
+ * Somebody else has the phone and the core has not heard of it yet, or nobody is signed in. What it has noticed of the first
+ * worker, a departure that is not decided yet for one, counts again when he is back.
  */
 function isServedInAbsence(session: ActiveSession | null, projection: AttendanceCoreUiProjection | null): boolean {
   const { workerId } = resolveCriticalTelemetryContext();
-  return Boolean(session && workerId) && session!.workerId !== workerId && session!.workerId === projection?.workerId;
+  return session !== null && session.workerId !== workerId && session.workerId === projection?.workerId;
 }

@@ -4,7 +4,7 @@ import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { publishedPolicy, signIn } from '@/services/attendanceCore/testing';
+import { publishedPolicy, signIn, signOut } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { rememberReminders } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
@@ -417,6 +417,13 @@ test('leaving after the planned hours ends that duty and no later one', async ()
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
   await checkIn();
   expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+});
+
+test('whoever is signed out while he works is still seen to leave, whatever the server said meanwhile', async () => {
+  await atWork();
+  signOut();
+  await service.reconcileWithServer(null);
+  expect((await attendanceCoreModule.getUiProjection()).activeSession).toMatchObject({ checkInTs: CAME });
 });
 
 test('the next worker on the phone does not see the last one’s visit', async () => {
