@@ -9,6 +9,7 @@ import { useHoursHistory } from '@/screens/hours/useHoursHistory';
 import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
 import { NotificationEngineHost } from '@/screens/root/NotificationEngineHost';
 import { DeferredWorkerStartupServices } from '@/screens/tabs/DeferredWorkerStartupServices';
+import { useAuthStore } from '@/store/authStore';
 
 /** What the screens say of the worker's attendance, each by its own hook. */
 export interface Shown {
@@ -47,17 +48,28 @@ function Calendar({ monthKey }: Month) {
   );
 }
 
-/** Opens them all at once, and draws nothing. What it answers stays up to date. */
-export function openScreens(monthKey: string): Readonly<Shown> {
-  create(
+/** Whoever is signed out has none: left open, they would have the core forget him in the middle of his visit. */
+function OfWorker({ monthKey }: Month) {
+  const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
+  if (!isSignedIn) return null;
+  return (
     <>
-      <NotificationEngineHost />
       <DeferredWorkerStartupServices />
       <Home />
       <Attendance />
       <Hours />
       <Calendar monthKey={monthKey} />
       <Review />
+    </>
+  );
+}
+
+/** Opens them all at once, and draws nothing. What it answers stays up to date. */
+export function openScreens(monthKey: string): Readonly<Shown> {
+  create(
+    <>
+      <NotificationEngineHost />
+      <OfWorker monthKey={monthKey} />
     </>,
   );
   return shown;
