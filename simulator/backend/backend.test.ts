@@ -679,6 +679,25 @@ test('a morning of which only the office has told the end stays when the afterno
   ]);
 });
 
+test('who has not left by the kiosk can come again once the day is adopted as his phone tells it', async () => {
+  now += 12 * HOUR;
+  const client = connect();
+  const phone = await signIn(workers.ion);
+  const [came] = tellVisit('kiosk', 0, 8);
+  await ingest(client, await signIn(workers.elena), came!);
+  await ingest(client, phone, ...tellVisit('phone', 0.5, 8));
+  for (const { _id: receiptId } of backend.controls.listReviews())
+    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  expect(await ingest(client, phone, ...tellVisit('phone', 9, 10))).toMatchObject([
+    { status: 'applied' },
+    { status: 'applied' },
+  ]);
+  expect(paidHours()).toEqual([
+    [9, 10, 1],
+    [0.5, 8, 7.5],
+  ]);
+});
+
 test('an afternoon that was paid already keeps its hours where the office holds to a longer morning', async () => {
   const { client, phone, left } = await endMorningByGuess(9);
   const [, , { serverEntryId }] = await ingest(client, phone, left!, ...tellVisit('phone', 5.5, 8));

@@ -63,7 +63,8 @@ export function isOthersBooking(booked: Entry, { _id, workerId, source }: Told):
 const isOfficesOwn = ({ source, mobileSessionId }: Entry) => source === 'manual' && !mobileSessionId;
 
 /** He has told that he came, and nobody but the office when he left. */
-export const isEndedByGuess = (entry: Entry) => !isOfficesOwn(entry) && !entry.checkOutOperationId;
+export const isEndedByGuess = (entry: Entry) =>
+  entry.checkOut !== undefined && !isOfficesOwn(entry) && !entry.checkOutOperationId;
 
 /** The same, or another visit of the same teller that is over. */
 export const isOtherBooking: IsBooking = (booked, told) => {
