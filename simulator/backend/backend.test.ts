@@ -724,6 +724,33 @@ test('whoever comes again twice has all his hours when the end of his second vis
   ]);
 });
 
+/** As a phone without the ledger does it. */
+async function checkInDirectly(client: ConvexClient, sessionToken: string, hour: number): Promise<string> {
+  const place = { workerId: workers.ion, projectId: sites.aviatiei, source: 'mobile', mobileSessionId: `at ${hour}` };
+  const checkInTime = MONDAY_MORNING + hour * HOUR;
+  const args = { ...place, sessionToken, checkInTime, operationId: `came_${hour}` };
+  return (await client.mutation(anyApi.timeEntries.checkIn, args)).entryId;
+}
+
+const leftAtEight = { checkOutTime: MONDAY_MORNING + 8 * HOUR, operationId: 'left' };
+
+test('a phone without the ledger ends no visit of which the kiosk has yet to tell the end', async () => {
+  now += 12 * HOUR;
+  const client = connect();
+  const sessionToken = await signIn(workers.ion);
+  const id = await checkInDirectly(client, sessionToken, 5.5);
+  const [came, left] = tellVisit('kiosk', 0, 5);
+  const kiosk = await signIn(workers.elena);
+  await ingest(client, kiosk, came!);
+  const [review] = backend.controls.listReviews();
+  backend.controls.resolveReview({ receiptId: review!._id, decision: 'adopt_phone' });
+  await client.mutation(anyApi.timeEntries.checkOut, { ...leftAtEight, id, sessionToken });
+  const afternoon = [5.5, 8, 2.5];
+  expect(paidHours()).toEqual([afternoon, [0, undefined, undefined]]);
+  await ingest(client, kiosk, left!);
+  expect(paidHours()).toEqual([afternoon, [0, 5, 5]]);
+});
+
 test.each<[string, endedAt: number, wasPaid: boolean, paid: [number, number][]]>([
   [
     'ended after he was back',
@@ -751,22 +778,11 @@ test.each<[string, endedAt: number, wasPaid: boolean, paid: [number, number][]]>
     now += 12 * HOUR;
     const client = connect();
     const sessionToken = await signIn(workers.ion);
-    const checkInAt = async (hour: number) => {
-      const checkInTime = MONDAY_MORNING + hour * HOUR;
-      const place = {
-        workerId: workers.ion,
-        projectId: sites.aviatiei,
-        source: 'mobile',
-        mobileSessionId: `at ${hour}`,
-      };
-      const args = { ...place, sessionToken, checkInTime, operationId: `came_${hour}` };
-      return (await client.mutation(anyApi.timeEntries.checkIn, args)).entryId;
-    };
-    const entryId = await checkInAt(0);
+    const entryId = await checkInDirectly(client, sessionToken, 0);
     backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + endedAt * HOUR });
     if (wasPaid) backend.change((db) => db.patch('timeEntries', entryId, { payrollStatus: 'locked_paid' }));
-    const left = { id: await checkInAt(5.5), checkOutTime: MONDAY_MORNING + 8 * HOUR, operationId: 'left' };
-    await client.mutation(anyApi.timeEntries.checkOut, { ...left, sessionToken });
+    const id = await checkInDirectly(client, sessionToken, 5.5);
+    await client.mutation(anyApi.timeEntries.checkOut, { ...leftAtEight, id, sessionToken });
     expect(paidHours()).toEqual(paid.map(([from, until]) => [from, until, until - from]));
   },
 );

@@ -128,10 +128,13 @@ export function liesWithin(
   return from <= checkIn && checkOut <= until;
 }
 
-/** Booked hours may overlap: a visit that made way for some of them may not grow again for the next. */
+/**
+ * Booked hours may overlap: a visit that made way for some of them may not grow again for the next. One that has no end
+ * yet is given none: its worker has still to tell it.
+ */
 function besides({ checkIn, checkOut = checkIn }: Entry, other: Entry): Partial<Entry> {
   const { checkOut: end = Number.POSITIVE_INFINITY } = other;
-  if (other.checkIn < checkIn) return { checkOut: Math.min(end, checkIn) };
+  if (other.checkIn < checkIn) return { checkOut: other.checkOut && Math.min(other.checkOut, checkIn) };
   return { checkIn: Math.min(end, Math.max(other.checkIn, checkOut)) };
 }
 
