@@ -47,7 +47,7 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
 type Told = Partial<Entry> & Pick<Entry, 'workerId' | 'checkIn' | 'source'>;
 
 type IsBooking = (booked: Entry, told: Told) => boolean;
-/** The same of two visits that are both known whole. */
+/** The same where the visit told of is booked, too. */
 export type OfTwo = (booked: Entry, visit: Entry) => boolean;
 
 /**
@@ -104,8 +104,8 @@ export function bookedDuring(db: Reader, visit: Entry, isBooking: OfTwo = isOthe
 }
 
 /**
- * No minute counts twice, and none is lost: of two visits one gives way as far as both tell of the same time. Those of
- * others do, unless they hold, or have the whole visit within them.
+ * No minute counts twice: as far as both this visit and another one tell of the same time, the other one gives way, unless
+ * it holds, or has this whole visit within it.
  */
 export function countOnce(db: Writer, visit: Entry, isBooking: OfTwo, holds: OfTwo = () => false): void {
   let rest = visit;

@@ -188,12 +188,15 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   return applied(closed);
 }
 
-/** Has no minute of a visit count twice that its worker has ended, by whichever road he told of it. */
+/**
+ * Has no minute of a visit count twice that its worker has ended, by whichever road he told of it. Where it would give way
+ * to hours that a person may still shorten, both stay until he has decided: what gave way does not come back.
+ */
 export function settleDeparture(db: Writer, ended: Entry): void {
   const holds: OfTwo = (booked, visit) => isPaid(booked) && !liesWithin(booked, visit);
   const isSettled: OfTwo = (booked, visit) => {
-    const hasToGiveWay = holds(booked, visit) || liesWithin(visit, booked);
-    return isOtherBooking(booked, visit) && !(hasToGiveWay && mayEndEarlier(db, booked));
+    const wouldGiveWay = holds(booked, visit) || liesWithin(visit, booked);
+    return isOtherBooking(booked, visit) && !(wouldGiveWay && mayEndEarlier(db, booked));
   };
   countOnce(db, ended, isSettled, holds);
 }
