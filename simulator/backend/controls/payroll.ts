@@ -30,9 +30,11 @@ export function payrollControls({ store, now }: ControlParts) {
     judgeEntry: ({ entryId, verdict }: { entryId: string; verdict: EntryVerdict }) =>
       store.transact((db) => {
         const entry = finishedEntry(db, entryId);
+        // A worker's phone takes it for the time at which the end was told. Ended anew, a visit is eligible again.
+        const approvedAt = entry.payrollStatus === 'eligible' ? now() : (entry.approvedAt ?? now());
         const dates: Partial<Record<EntryVerdict, Partial<TimeEntry>>> = {
-          approved: { approvedAt: now(), rejectedAt: undefined },
-          locked_paid: { approvedAt: entry.approvedAt ?? now(), rejectedAt: undefined },
+          approved: { approvedAt, rejectedAt: undefined },
+          locked_paid: { approvedAt, rejectedAt: undefined },
           rejected: { approvedAt: undefined, rejectedAt: now() },
         };
         return changeEntry(db, entry, { payrollStatus: verdict, ...dates[verdict] });

@@ -92,6 +92,16 @@ test('a day that awaits the office has no approved figure, and the profile’s m
   expect(dashboardStats.monthHours * 60).toBeCloseTo(payroll.month.workedMinutes);
 });
 
+test('approved again, hours keep the time of their approval until the visit has ended anew', () => {
+  const entryId = work('2026-02-10', 8, 4);
+  const approvedAt = romaniaWallTimeToInstant('2026-02-10', 12);
+  const approveAgain = () => {
+    backend.change((db) => db.patch('timeEntries', entryId, { approvedAt }));
+    return backend.controls.judgeEntry({ entryId, verdict: 'approved' }).approvedAt;
+  };
+  expect([approveAgain(), approveAgain()]).toEqual([NOW, approvedAt]);
+});
+
 test.each([
   ['a stranger', { sessionToken: 'made-up' }],
   ['a month that is none', { monthKey: '2026-13' }],

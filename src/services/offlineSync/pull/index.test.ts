@@ -347,6 +347,24 @@ test.each([
   },
 );
 
+test.each([
+  ['goes on where the office has ended it at that moment', 0, true],
+  ['is over where the office has ended it the next morning', 14, false],
+])('a visit whose hours are approved again before its phone hears of the end %s', async (_, toldLater, goesOn) => {
+  const leftAt = Date.now() - 20 * HOUR;
+  await recordVisit({ checkIn: leftAt - 4 * HOUR, checkOut: null });
+  await engine.pushOfflineV2Outbox();
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  const entryId = (await openVisit())!.serverEntryId!;
+  const { controls, change } = backend();
+  controls.correctEntry({ entryId, checkOut: leftAt });
+  change((db) => changeEntry(db, db.get('timeEntries', entryId)!, { approvedAt: leftAt + toldLater * HOUR }));
+  controls.judgeEntry({ entryId, verdict: 'approved' });
+  await engine.pullData();
+  expect((await openVisit()) !== null).toBe(goesOn);
+});
+
 test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   ['his worker does', { mode: 'manual' }],
   [
