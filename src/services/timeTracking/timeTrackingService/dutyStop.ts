@@ -43,7 +43,8 @@ export async function stopExplicitDuty(
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
-  const endsVisitAlone = isByHand === 'by_hand' || (await takeEarlyRinging().catch(() => false));
+  const isAskedTooEarly = () => answerWithin(takeEarlyRinging(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
+  const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
   const privacyDutyStop = endsVisitAlone ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
   const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
   service.stopTrackingRuntime(service.activeSession);

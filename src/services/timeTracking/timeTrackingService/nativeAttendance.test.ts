@@ -2,6 +2,7 @@ import '@simulator/testing/coreOnBoard';
 import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { publishedPolicy, signIn, signOut } from '@/services/attendanceCore/testing';
@@ -184,6 +185,16 @@ test('who has finished because the phone asked him hours too early is checked in
   goTo(current.phone, SITE_A, CAME + 3 * HOUR);
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
+});
+
+test('who has finished leaves, though the phone’s storage does not answer', async () => {
+  await atWork();
+  const hanging = jest.spyOn(keyValue, 'getItem').mockReturnValue(new Promise(() => undefined));
+  await service.checkOut();
+  await until(async () => expect((await attendanceCoreModule.getUiProjection()).activeSession).toBeNull());
+  hanging.mockRestore();
+  await lookAtCore();
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 });
 
 test('a check-out that fails in the core leaves the duty standing, and the worker is seen to leave', async () => {
