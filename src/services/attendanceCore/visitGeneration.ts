@@ -65,12 +65,16 @@ export function endByVisitClock(
     : { endTs, clockOffsetMs: applyClockOffset(0, visit.clockOffsetMs).corrected };
 }
 
-/** The same of a departure that the application records by the phone's clock of now. */
+/**
+ * The same of a departure that the application records by the phone's clock of now. What the core has kept of the server's
+ * time counts only where the arrival is corrected, too: the departure alone would be moved.
+ */
 export function departureByVisitClock(
   { checkInTs, clockOffsetMs }: Pick<OpenCanonicalSession, 'checkInTs' | 'clockOffsetMs'>,
   endTs: number,
 ): ReturnType<typeof endByVisitClock> {
-  const deviceClockOffsetMs = serverTimeOffsetService.currentOffsetMs();
+  const deviceClockOffsetMs =
+    clockOffsetMs === undefined ? serverTimeOffsetService.currentOffsetMs() : serverTimeOffsetService.likelyOffsetMs();
   return endByVisitClock({ endTs, deviceClockOffsetMs }, { checkInTs, clockOffsetMs: clockOffsetMs ?? null });
 }
 
