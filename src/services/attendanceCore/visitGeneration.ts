@@ -65,16 +65,12 @@ export function endByVisitClock(
     : { endTs, clockOffsetMs: applyClockOffset(0, visit.clockOffsetMs).corrected };
 }
 
-/**
- * The same of a departure that the application records by the phone's clock of now. What the core has kept of the server's
- * time counts only where the arrival is corrected, too: the departure alone would be moved.
- */
+/** The same of a departure that the application records by the phone's clock of now. */
 export function departureByVisitClock(
   { checkInTs, clockOffsetMs }: Pick<OpenCanonicalSession, 'checkInTs' | 'clockOffsetMs'>,
   endTs: number,
 ): ReturnType<typeof endByVisitClock> {
-  const deviceClockOffsetMs =
-    clockOffsetMs === undefined ? serverTimeOffsetService.currentOffsetMs() : serverTimeOffsetService.likelyOffsetMs();
+  const deviceClockOffsetMs = serverTimeOffsetService.currentOffsetMs();
   return endByVisitClock({ endTs, deviceClockOffsetMs }, { checkInTs, clockOffsetMs: clockOffsetMs ?? null });
 }
 

@@ -205,17 +205,6 @@ test.each([
   },
 );
 
-test('nor does it where the application was started again since, without a network', async () => {
-  const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-3 * HOUR);
-  now += 3 * HOUR;
-  await checkIn();
-  now += 5 * HOUR;
-  offset.mockReturnValue(null);
-  // The core has kept the server's time.
-  jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(0);
-  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 8 });
-});
-
 test('on a full disk the worker is still checked in, and is told why he cannot check out until there is room', async () => {
   await checkIn();
   await settled();
