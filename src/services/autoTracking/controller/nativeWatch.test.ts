@@ -1,10 +1,14 @@
 import '@simulator/testing/coreOnBoard';
-import { SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import { HOUR, SITE_A, WORKER, workingPhone } from '@simulator/testing/attendanceCore';
+import { until } from '@simulator/testing/until';
 import { attendanceCoreSnapshotCoordinator, HEALTH_TIMEOUT } from '@/services/attendanceCore/snapshotCoordinator';
-import { onBoard, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { replaceTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService/partners';
+import { Sensors } from '@/services/timeTracking/timeTrackingService/testing';
 import { phoneTime } from '@/utils/time';
 import { NativeWatch } from './nativeWatch';
 
@@ -93,6 +97,24 @@ test.each([
   coreSays({}, { projectId, checkInTs: CHECK_IN + later });
   await look();
   expect(reload).toHaveBeenCalledTimes(reloads);
+});
+
+test('a visit that somebody else took over is sensed, also when its sensors fail at first', async () => {
+  const sensors = new Sensors();
+  replaceTimeTrackingPartners({ activitySensing: sensors.services });
+  jest.spyOn(sensors.services.sensorFusionService, 'start').mockRejectedValueOnce(new Error('no accelerometer'));
+  await pontajModeService.setConfig({ privacyPolicy: publishedPolicy([{ from: CHECK_IN, to: CHECK_IN + HOUR }]) });
+  hold(CHECK_IN);
+  const activeSession = { projectId: SITE_A.id, checkInTs: CHECK_IN };
+  onBoard.replaced = {
+    getPrivacyClockNow: () => CHECK_IN,
+    getUiProjection: async () => ({ activeSession, privacySensingPermission: {} }),
+  };
+  await until(async () => {
+    await look();
+    expect(sensors.sensingAt).toBe(SITE_A.id);
+  });
+  expect(reload).not.toHaveBeenCalled();
 });
 
 test('a check-out by the core is taken over when it comes into the ledger', async () => {

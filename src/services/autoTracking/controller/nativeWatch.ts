@@ -126,6 +126,8 @@ export class NativeWatch {
     // The check-out may have been taken in by somebody else, such as the background task.
     const isOver = this.hasShownVisit && projection !== null && !native;
     if (materializedRows > 0 || isOther || isOver) await this.reload(projection, native !== null);
+    // Whoever took the visit over may not have had it sensed, and sensors that failed to start get another try.
+    else if (native) void timeTrackingService.ensureTrackingRuntimeForSession(timeTrackingService.getActiveSession());
     if (projection) this.hasShownVisit = native !== null;
   }
 
