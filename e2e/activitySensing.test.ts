@@ -51,6 +51,7 @@ test('a manager’s visit is sensed from the readings alone, survives a kill, re
   phone.standOn(aviatiei);
   await phone.pass(5 * MINUTE);
   await phone.entry(workerId, ({ operationalState }) => operationalState === 'active');
+  await until(() => expect(core().live.generatedAt).not.toBeNull());
 
   control.network.disconnect();
   await goOn('still', 'stationary');
