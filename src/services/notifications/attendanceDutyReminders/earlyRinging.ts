@@ -4,8 +4,8 @@ import { officeTime, phoneTime } from '@/utils/time';
 
 const KEY = '@attendance_duty_reminders';
 
-/** The phone rings a little late, and the two clocks differ. */
-export const LATE_MS = 60_000;
+/** Whoever is asked some minutes before his time and says that he has finished means it. */
+const TOO_EARLY_MS = 3_600_000;
 
 interface Reminder {
   /** By the phone's clock as it stood then. */
@@ -16,7 +16,7 @@ interface Reminder {
 /** A phone whose clock is set ahead rings at once what was planned for hours later. */
 function rungTooEarly(stored: string | null): Reminder[] {
   const planned: Reminder[] = JSON.parse(stored ?? '[]');
-  return planned.filter(({ at, dueAt }) => at <= phoneTime.now() && dueAt > officeTime.now() + LATE_MS);
+  return planned.filter(({ at, dueAt }) => at <= phoneTime.now() && dueAt > officeTime.now() + TOO_EARLY_MS);
 }
 
 /** The phone itself forgets what has rung and was tapped. */

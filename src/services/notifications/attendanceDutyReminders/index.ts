@@ -15,7 +15,7 @@ import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
-import { LATE_MS, rememberReminders } from './earlyRinging';
+import { rememberReminders } from './earlyRinging';
 import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
@@ -56,6 +56,9 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
 }
 
 const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_REMINDER_TYPE;
+
+/** The phone rings a little late, and the two clocks differ. */
+const LATE_MS = 60_000;
 
 /** With the sign-out went what was planned for a visit that the phone was to end. */
 function hasOutlivedSignIn(): boolean {

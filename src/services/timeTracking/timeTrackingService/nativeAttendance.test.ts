@@ -187,6 +187,17 @@ test('who has finished because the phone asked him hours too early is checked in
   expect(service.isCheckedIn()).toBe(false);
 });
 
+test('who has finished when the phone asked him, minutes before it was time, has finished', async () => {
+  await atWork();
+  const data = { dueAt: CAME + HOUR + 10 * MINUTE };
+  await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await service.checkOut();
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
+});
+
 test('who has finished leaves, though the phone’s storage does not answer', async () => {
   await atWork();
   const hanging = jest.spyOn(keyValue, 'getItem').mockReturnValue(new Promise(() => undefined));
