@@ -118,12 +118,15 @@ test.each<[object, string, number | null, number]>([
   },
 );
 
-test('a visit that the phone took over by a wrong clock, which was set right since, ends when it did', async () => {
+test.each([
+  ['ends when it did', {}],
+  ['ends when the office says', { sourceCorrectionRevision: 1 }],
+])('a visit that the phone took over by a wrong clock, which was set right since, %s', async (_, told) => {
   const { store, entries, database } = await openTestStore();
   jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
   await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE + 5 * HOUR });
   await prepareOfficialAttendanceTables(database);
-  const official = { checkIn: NINE, checkOut: NINE + 2 * HOUR, hoursWorked: 2, operationalState: 'closed' };
+  const official = { checkIn: NINE, checkOut: NINE + 2 * HOUR, hoursWorked: 2, operationalState: 'closed', ...told };
   await copyOfficial(database, official);
   expect(await store.endMirroredVisits(OWNER)).toBe(1);
   expect(await entries()).toMatchObject([{ check_in_ts: NINE, check_out_ts: NINE + 2 * HOUR, hours_worked: 2 }]);

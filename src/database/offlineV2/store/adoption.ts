@@ -233,8 +233,8 @@ export async function endMirroredVisits(
 
 /**
  * Visits of which this phone knows only from the server are kept by its clock, and somebody may have set that since. Puts
- * them by that of now where the office has ended them, or where the core tells of another arrival than theirs, unless the
- * office has corrected the arrival. All others keep the time by which the core and the screens know them.
+ * them by that of now where the office has ended them, or where the core tells of another arrival than theirs, which the
+ * office has not corrected. All others keep the time by which the core and the screens know them.
  */
 export async function followPhoneClock(
   context: StoreContext,
@@ -249,8 +249,8 @@ export async function followPhoneClock(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, o.body_json ->> 'checkIn' + ${phoneIsAheadMs()} AS arrivedAt
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${IS_OF_SERVER} AND o.kind = 'row'
-          AND NOT ${isCorrectedCopy('o')}
-          AND (e.check_in_ts <> ? OR ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL)
+          AND (ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL
+            OR e.check_in_ts <> ? AND NOT ${isCorrectedCopy('o')})
           AND abs(e.check_in_ts - arrivedAt) >= ${MIN_CORRECTION_MS}`,
       [companyId, workerId, toldArrival],
     ),
