@@ -1,5 +1,5 @@
 import { timeOf } from '@simulator/panel/page/format';
-import { BROKEN, EMPTY_ROUTE, ROUTES, whereItLeads } from '@simulator/testing/routes';
+import { BROKEN, EMPTY_ROUTE, ON_THE_WAY, ROUTES, whereItLeads } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
@@ -64,6 +64,7 @@ test.each([
   for (route of ROUTES) {
     await phone.openLink(`kestrane://${route}`);
     await page.waitForURL(({ pathname }) => whereItLeads(route).test(pathname));
+    for (const screen of ON_THE_WAY) await page.getByTestId(screen).waitFor({ state: 'detached' });
     // biome-ignore lint/performance/useDomNodeTextContent: what is hidden says nothing
     if (route !== EMPTY_ROUTE) await page.waitForFunction(() => document.body.innerText.trim() !== '');
     const broken = page.getByText(BROKEN).filter({ visible: true });

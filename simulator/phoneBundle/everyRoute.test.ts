@@ -1,10 +1,7 @@
-import { BROKEN, EMPTY_ROUTE, ROUTES, whereItLeads } from '../testing/routes';
+import { BROKEN, EMPTY_ROUTE, ON_THE_WAY, ROUTES, whereItLeads } from '../testing/routes';
 import { DEMONSTRATION, PhoneWithBundle } from './phone';
 
 const { ion, vasile, elena } = DEMONSTRATION.workers;
-
-/** They move on by themselves, also over what was opened meanwhile. */
-const ON_THE_WAY = ['automation-action-route', 'qa-route'];
 
 interface Router {
   store: { getRouteInfo(): { pathname: string } };

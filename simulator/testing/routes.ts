@@ -16,6 +16,9 @@ const LEADS_ON: Readonly<Record<string, RegExp>> = {
 };
 export const whereItLeads = (route: string) => LEADS_ON[route] ?? new RegExp(`^/${route}$`);
 
+/** Screens that move on by themselves, also over what was opened meanwhile. */
+export const ON_THE_WAY = ['automation-action-route', 'qa-route'];
+
 /** Draws nothing, to have the whole kit in the bundle. */
 export const EMPTY_ROUTE = 'ds-catalog';
 /** What a route says that is not there, or could not be drawn. */
