@@ -62,8 +62,11 @@ test.each([
     if (message.type() === 'error' && !message.text().startsWith('Failed to load resource')) note(message.text());
   });
   for (route of ROUTES) {
-    await phone.openLink(`kestrane://${route}`);
-    await page.waitForURL(({ pathname }) => whereItLeads(route).test(pathname));
+    // A browser that is still busy with where the last screen has moved on to may go back there.
+    await until(async () => {
+      await phone.openLink(`kestrane://${route}`);
+      await page.waitForURL(({ pathname }) => whereItLeads(route).test(pathname), { timeout: 15_000 });
+    });
     for (const screen of ON_THE_WAY) await page.getByTestId(screen).waitFor({ state: 'detached' });
     // biome-ignore lint/performance/useDomNodeTextContent: what is hidden says nothing
     if (route !== EMPTY_ROUTE) await page.waitForFunction(() => document.body.innerText.trim() !== '');
