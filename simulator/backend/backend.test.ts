@@ -267,11 +267,15 @@ test.each<[string, arrived: number, left: number, reviews: string[]]>([
     );
     if (reviews.length === 0) return;
 
-    for (const { _id: receiptId } of waiting) backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+    adoptAll(waiting);
     expect(paid()).toEqual([[from, until]]);
     expect(backend.controls.listEntries({ workerId: workers.ion }).every(isClosed)).toBe(true);
   },
 );
+
+function adoptAll(waiting = backend.controls.listReviews()): void {
+  for (const { _id: receiptId } of waiting) backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+}
 
 /** What the office pays of Ion's day, in hours since eight. */
 const paidHours = () =>
@@ -298,9 +302,7 @@ test('the phone’s version takes the place of all that the office has booked of
   const cameAt = operation('checkin_create', workers.ion, { check_in: MONDAY_MORNING + HOUR });
   const left = operation('checkout_update', workers.ion, { check_out: MONDAY_MORNING + 8 * HOUR });
   await ingest(connect(), await signIn(workers.ion), cameAt, left);
-  for (const { _id: receiptId } of backend.controls.listReviews()) {
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
-  }
+  adoptAll();
   expect(paidHours()).toEqual([[1, 8, 7]]);
 });
 
@@ -562,8 +564,7 @@ test.each<[string, others: [number, number][], paid: number[][]]>([
   const phone = await signIn(workers.ion);
   const [came, left] = tellVisit('phone', 0, 8);
   await ingest(client, phone, came!, ...others.flatMap((times) => tellVisit('phone', ...times)), left!);
-  for (const { _id: receiptId } of backend.controls.listReviews())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll();
   expect(paidHours()).toEqual(paid);
 });
 
@@ -671,8 +672,7 @@ test.each([
 test('a morning of which only the office has told the end stays when the afternoon by the kiosk is adopted', async () => {
   const { client } = await endMorningByGuess(7);
   await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 5.5, 8));
-  for (const { _id: receiptId } of backend.controls.listReviews())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll();
   expect(paidHours()).toEqual([
     [5.5, 8, 2.5],
     [0, 5.5, 5.5],
@@ -686,8 +686,7 @@ test('who has not left by the kiosk can come again once the day is adopted as hi
   const [came] = tellVisit('kiosk', 0, 8);
   await ingest(client, await signIn(workers.elena), came!);
   await ingest(client, phone, ...tellVisit('phone', 0.5, 8));
-  for (const { _id: receiptId } of backend.controls.listReviews())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll();
   expect(await ingest(client, phone, ...tellVisit('phone', 9, 10))).toMatchObject([
     { status: 'applied' },
     { status: 'applied' },
@@ -716,8 +715,7 @@ test('whoever comes again twice has all his hours when the end of his second vis
   const [, { serverEntryId: entryId }] = await ingest(client, phone, left!, cameBack!);
   backend.controls.correctEntry({ entryId, checkOut: MONDAY_MORNING + 8.5 * HOUR });
   await ingest(client, phone, leftAgain!);
-  for (const { _id: receiptId } of backend.controls.listReviews().reverse())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll(backend.controls.listReviews().reverse());
   expect(paidHours()).toEqual([
     [5.5, 8, 2.5],
     [0, 5, 5],
@@ -877,8 +875,7 @@ test('a day that is adopted by its departure from the kiosk is not paid again wh
   const before = book(-2, null);
   await ingest(client, await signIn(workers.elena), ...tellVisit('kiosk', 0, 8));
   backend.controls.withdrawEntry({ entryId: before });
-  for (const { _id: receiptId } of backend.controls.listReviews().reverse())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll(backend.controls.listReviews().reverse());
   await ingest(client, await signIn(workers.ion), ...tellVisit('phone', 0.1, 8.1));
   expect(paidHours()).toEqual([[0, 8, 8]]);
 });
@@ -889,8 +886,7 @@ test('an adopted visit ends none whose end is not known', async () => {
   const phone = await signIn(workers.ion);
   const [forgotten] = tellVisit('phone', -2, 0);
   await ingest(client, phone, forgotten!, ...tellVisit('phone', 4, 8));
-  for (const { _id: receiptId } of backend.controls.listReviews())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll();
   expect(paidHours()).toContainEqual([-2, undefined, undefined]);
 });
 
@@ -952,8 +948,7 @@ test.each([
   const results = await ingest(client, tokens[second], ...again);
   expect(results).toMatchObject([{ status: 'needs_review' }, { status: 'needs_review' }]);
   expect(paidHours()).toEqual([]);
-  for (const { _id: receiptId } of backend.controls.listReviews())
-    backend.controls.resolveReview({ receiptId, decision: 'adopt_phone' });
+  adoptAll();
   expect(paidHours()).toEqual([[0.1, 8, 7.9]]);
 });
 

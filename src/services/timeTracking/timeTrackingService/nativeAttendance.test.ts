@@ -172,28 +172,20 @@ test('a refused check-out leaves the visit held', async () => {
   expect(sensors.sensingAt).toBe(SITE_A.id);
 });
 
-test('who has finished because the phone asked him hours too early is checked in again, and may then mean it', async () => {
+test.each([
+  ['hours too early is checked in again, and may then mean it', 5 * HOUR, true],
+  ['some minutes before it was time means it', 10 * MINUTE, false],
+])('who has finished because the phone asked him %s', async (_, earlyMs, isBackAtWork) => {
   await atWork();
-  const data = { dueAt: CAME + 6 * HOUR };
+  const data = { dueAt: CAME + HOUR + earlyMs };
   await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
   goTo(current.phone, SITE_A, CAME + HOUR);
   await service.checkOut();
   goTo(current.phone, SITE_A, CAME + 2 * HOUR);
   await lookAtCore();
-  expect(service.isCheckedIn()).toBe(true);
+  expect(service.isCheckedIn()).toBe(isBackAtWork);
   await service.checkOut();
   goTo(current.phone, SITE_A, CAME + 3 * HOUR);
-  await lookAtCore();
-  expect(service.isCheckedIn()).toBe(false);
-});
-
-test('who has finished when the phone asked him, minutes before it was time, has finished', async () => {
-  await atWork();
-  const data = { dueAt: CAME + HOUR + 10 * MINUTE };
-  await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
-  goTo(current.phone, SITE_A, CAME + HOUR);
-  await service.checkOut();
-  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
 });
