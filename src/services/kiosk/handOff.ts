@@ -29,7 +29,9 @@ export async function queueKioskCheckIn(
   const { workerId, projectId } = session;
   if (!isMobileNativeAttendanceAuthorityActive()) {
     const open = await findOpenVisit(workerId);
-    if (open && !(await isLeftToOffice(open))) return { localEntryId: open.entryId, ...arrivalOf(open) };
+    // At another site he comes anew.
+    if (open?.projectId === projectId && !(await isLeftToOffice(open)))
+      return { localEntryId: open.entryId, ...arrivalOf(open) };
     const source = KIOSK_MARKS.source;
     return { localEntryId: await offlineSyncService.createLocalTimeEntry(workerId, projectId, null, null, source) };
   }

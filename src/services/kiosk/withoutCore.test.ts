@@ -1,5 +1,5 @@
 import '@simulator/testing/coreOnBoard';
-import { HOUR, MORNING, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
+import { HOUR, MORNING, SITE_A, SITE_B, WORKER } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -62,6 +62,14 @@ test('who came to a kiosk that was killed leaves by his evening PIN', async () =
   expect(await typePin(8)).toMatchObject({ question: { asks: 'isLeaving', since: CAME } });
   expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
   expect(await visitsInLedger()).toMatchObject([{ checkIn: CAME, checkOut: CAME + 8 * HOUR }]);
+});
+
+test('who came to a kiosk that was killed comes to another site by his PIN there', async () => {
+  await typePinAndKill(0);
+  await kiosk.setProject(SITE_B.id, SITE_B.name);
+  expect(await typePin(2)).toMatchObject({ success: true, isCheckOut: false });
+  expect(await typePin(8)).toMatchObject({ isCheckOut: true, hoursWorked: 6 });
+  expect(await visitsInLedger()).toMatchObject([{ state: 'interrupted' }, { checkIn: CAME + 2 * HOUR }]);
 });
 
 test('who came to a kiosk that was killed, and forgot to leave, comes by his next PIN', async () => {

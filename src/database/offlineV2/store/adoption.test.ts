@@ -115,6 +115,7 @@ test.each<[object, string, number | null, number]>([
     await copyOfficial(database, official);
     expect(await store.endMirroredVisits(OWNER)).toBe(1);
     expect(await entries()).toMatchObject([{ check_out_ts: end, hours_worked: 9 }]);
+    expect((await store.getLatestAttendanceHistoryEntry(OWNER))?.clockOffsetMs).toBeUndefined();
   },
 );
 

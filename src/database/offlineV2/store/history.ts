@@ -6,6 +6,7 @@ import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
 import { IS_OF_SERVER, MIRRORED_STAGE } from './adoption';
 import type { StoreContext } from './context';
+import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { CLOCK_OFFSET } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
 
@@ -216,10 +217,13 @@ const CLOCK_OFFSET_OF_OTHERS = `(
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')})`;
 
-/** The same while the phone lacks a copy of the office's entry: it may have lost the net just after it took the visit over. */
+/**
+ * The same of an open visit where no copy of the office's entry tells it: the phone may have lost the net just after it took
+ * the visit over. One that the office has ended may have been given another arrival.
+ */
 const CLOCK_OFFSET_AS_MIRRORED = `(
   SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
-  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}')`;
+  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' AND ${OPEN_ENTRY})`;
 
 async function readEntries(
   database: SqliteConnection,

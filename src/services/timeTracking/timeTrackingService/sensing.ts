@@ -58,7 +58,7 @@ export async function ensureTrackingRuntimeForSession(
     const started = (isStarting && service.trackingRuntimeEnsurePromise) || startTrackingRuntime(service, session);
     await (isStarting ? answerWithin(started, SIDECAR_START_LIMIT_MS) : started);
   } catch {
-    // The next look at the native core tries again.
+    // The next reload, or the next look at the native core, tries again.
   }
 }
 
