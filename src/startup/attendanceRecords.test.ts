@@ -20,6 +20,12 @@ import { connectAttendanceRecords } from './attendanceRecords';
 const { backend, signIn } = withSyncEngine();
 beforeAll(() => replaceOfflineSyncPartners(connectAttendanceRecords()));
 
+/** By its arrival: the sample entries are of the days before, and at night newer than what a test has recorded. */
+const entryOf = (arrival: number) =>
+  backend()
+    .controls.listEntries({ workerId: ION })
+    .find(({ checkIn }) => checkIn === arrival);
+
 /** What a screen shows of the official entries. */
 async function shownEntries(sessionToken: string) {
   const { companyId, workerId } = useAuthStore.getState().user!;
@@ -71,8 +77,8 @@ test.each([
     return engine.getAttendanceReviewCount();
   };
   expect(await waiting()).toBe(1);
-  const [entry] = backend().controls.listEntries({ workerId: ION });
-  expect(entry).toMatchObject({ checkIn, operationalState: 'interrupted' });
+  const entry = entryOf(checkIn);
+  expect(entry).toMatchObject({ operationalState: 'interrupted' });
   decide(entry!._id, checkIn);
   expect(await waiting()).toBe(0);
 });
@@ -89,9 +95,7 @@ test('the phone knows that the office has taken a visit back', async () => {
     return (await offlineV2Store.getLatestAttendanceHistoryEntry(owner))?.isWithdrawn;
   };
   expect(await isWithdrawn()).toBe(false);
-  const entry = backend()
-    .controls.listEntries({ workerId: ION })
-    .find((one) => one.checkIn === checkIn);
+  const entry = entryOf(checkIn);
   backend().controls.withdrawEntry({ entryId: entry!._id });
   expect(await isWithdrawn()).toBe(true);
 });
