@@ -1,6 +1,7 @@
 const { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } = require('node:fs');
 const { join, relative, resolve } = require('node:path');
 const { faultsOfProject } = require('./androidProject');
+const { compilerOfProject, faultsOfCompiler } = require('./engineCompiler');
 const { installPackages } = require('./packages');
 const { Advice, installed, main, ROOT, run } = require('./run');
 
@@ -57,14 +58,14 @@ main(async () => {
   console.log('Generating the Android project ...');
   try {
     const project = await generate();
-    const faults = faultsOfProject(project);
+    const faults = [...faultsOfProject(project), ...faultsOfCompiler(compilerOfProject(project))];
     for (const address of isTrial ? ['', 'http://backend.invalid'] : []) {
       if (!(await refusesRelease(address))) faults.push(`A release with the backend "${address}" is not refused.`);
     }
     if (faults.length > 0) throw new Advice(faults.join('\n'));
     if (isTrial)
       return console.log(
-        '✓ resources, permissions, backups, patches, links, architectures, and the refusal of a release without a safe backend',
+        '✓ resources, permissions, backups, patches, links, architectures, compiler, and the refusal of a release without a safe backend',
       );
 
     const folder = join(ROOT, 'android');

@@ -1,6 +1,7 @@
 const { createHash } = require('node:crypto');
 const { readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
 const { join, relative } = require('node:path');
+const { faultsOfCompiler } = require('./engineCompiler');
 const { Advice, filesBelow, installed, main, ROOT, run } = require('./run');
 
 const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'];
@@ -8,12 +9,15 @@ const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'me
 const FOR_DEVELOPMENT =
   /^\/(simulator|e2e|tools|src\/platform\/(node|web|simulated))\/|^\/src\/.*\.(test|node|web)\.tsx?$/;
 const WITH_WORKLETS = /\/node_modules\/react-native-(reanimated|worklets)\//;
+/** With this setting the bundler names the compiler that it runs. */
+const NAMES_COMPILER = { DEBUG: 'expo:metro:hermes' };
+const COMPILER = /Running hermesc: (.*) -emit-binary/;
 
 async function bundle(platform, folder, options = [], settings = {}) {
   const args = ['export', '--platform', platform, '--output-dir', relative(ROOT, folder), ...options];
   const environment = { CI: '1', EXPO_OFFLINE: '1', NODE_ENV: 'production', ...settings };
   const { isGood, output } = await run(installed('expo'), args, environment);
-  if (isGood) return;
+  if (isGood) return output;
   console.error(output);
   throw new Advice('The application could not be bundled: see above.');
 }
@@ -65,7 +69,9 @@ async function bundleForAndroid() {
   const folder = join(ROOT, 'dist/android');
   console.log('Bundling the application for Android; that takes about twenty seconds ...');
   rmSync(folder, { recursive: true, force: true });
-  await bundle('android', folder, ['--source-maps']);
+  const output = await bundle('android', folder, ['--source-maps'], NAMES_COMPILER);
+  const faults = faultsOfCompiler(COMPILER.exec(output)[1]);
+  if (faults.length > 0) throw new Advice(faults.join('\n'));
   const maps = filesBelow(folder).filter((file) => file.endsWith('.map'));
   const sources = maps.flatMap((map) => JSON.parse(readFileSync(map, 'utf8')).sources);
   const strangers = sources.filter((source) => FOR_DEVELOPMENT.test(source) || WITH_WORKLETS.test(source));

@@ -31,9 +31,8 @@ export async function captureRecoveryBaselinePage(
     const cursor = await readBaselineCursor(db, owner);
     demand(cursor, 'recovery_baseline_progress_missing');
     const source = RECOVERY_EXPORT_SOURCES[cursor.source_index];
-    return source
-      ? { captured: await copyPage(db, owner, source, cursor, pageLimit(limit)), complete: false }
-      : { captured: 0, complete: await finalizePage(db, owner, cursor) };
+    if (!source) return { captured: 0, complete: await finalizePage(db, owner, cursor) };
+    return { captured: await copyPage(db, owner, source, cursor, pageLimit(limit)), complete: false };
   });
 }
 
