@@ -1,6 +1,8 @@
 import type { CheckInCommand } from '@/database/offlineV2';
 import { dropUndefined } from '@/utils/plainData';
-import { getRomaniaDateKey, type NativeAttendancePayload } from './nativePayload';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { applyClockOffset } from '@/utils/time/captureSkew';
+import type { NativeAttendancePayload } from './nativePayload';
 
 /** What a check-in tells of the place where it happened, in the order in which receipts name it. */
 export const NATIVE_CHECKIN_CONTEXT_FIELDS_V1 = [
@@ -50,7 +52,8 @@ export function buildNativeCheckInCommand(args: NativeCheckInArguments): NativeC
     projectId,
     projectName,
     checkInTs,
-    dateKey: payload.dateKey ?? getRomaniaDateKey(checkInTs),
+    // The office and every screen have the visit on this day, whatever day the core's clock showed.
+    dateKey: toRomaniaDateKey(applyClockOffset(checkInTs, payload.deviceClockOffsetMs).corrected),
     operationId,
     idempotencyKey,
     payloadHash: payload.payloadHash,

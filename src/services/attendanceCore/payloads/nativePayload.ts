@@ -1,18 +1,11 @@
 import type { AttendanceAction } from '#platform/attendanceCore';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
 import { readIntegrityProof } from './integrityProof';
 
 /** The payload of a native transition with every field present, and null where the core wrote nothing usable. */
 export type NativeAttendancePayload = ReturnType<typeof normalizeNativeAttendancePayload>;
 
 const ACTIONS: readonly (string | null)[] = ['checkin', 'checkout', 'session_interrupted'];
-
-/** The calendar day in Romania, "YYYY-MM-DD". */
-export function getRomaniaDateKey(time: number = phoneTime.now()): string {
-  return toRomaniaDateKey(time);
-}
 
 /** Reads what native code of several versions has written. Where it knows several names for a field, the first usable wins. */
 export function normalizeNativeAttendancePayload(raw: unknown) {
@@ -32,7 +25,6 @@ export function normalizeNativeAttendancePayload(raw: unknown) {
   };
 
   const action = toAction(payload.action);
-  const checkInTs = finite('checkInTs');
   return {
     kind: typeof payload.kind === 'string' ? payload.kind : null,
     action,
@@ -48,7 +40,7 @@ export function normalizeNativeAttendancePayload(raw: unknown) {
     sessionGeneration: whole('sessionGeneration'),
     projectId: text('projectId', 'siteId'),
     projectName: text('projectName', 'siteName'),
-    checkInTs,
+    checkInTs: finite('checkInTs'),
     checkOutTs: finite('checkOutTs'),
     deviceClockOffsetMs: finite('deviceClockOffsetMs'),
     timeTrust: text('timeTrust', 'time_trust'),
@@ -58,7 +50,6 @@ export function normalizeNativeAttendancePayload(raw: unknown) {
     fixConfidenceClass: text('fixConfidenceClass'),
     healthCounters: isRecord(payload.healthCounters) ? payload.healthCounters : null,
     integrityProof: readIntegrityProof(payload),
-    dateKey: text('dateKey') ?? (checkInTs ? getRomaniaDateKey(checkInTs) || null : null),
     entryLookupId: text('offlineV2EntryId', 'localEntryId', 'entryId', 'serverEntryId'),
     sessionId: text('offlineV2SessionId', 'sessionId'),
     localEntryId: text('localEntryId'),

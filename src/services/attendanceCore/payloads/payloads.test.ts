@@ -26,8 +26,6 @@ test.each<[string, unknown, object]>([
   ],
   ['numbers', { sessionGeneration: 7.9, bootCount: '3', checkOutTs: 1.5 }, { sessionGeneration: 7, bootCount: null }],
   ['numbers that are none', { checkInTs: Number.NaN, checkOutTs: '12' }, { checkInTs: null, checkOutTs: null }],
-  ['the Romanian day', { checkInTs: NIGHT }, { dateKey: '2024-07-02' }],
-  ['a check-in at 0', { checkInTs: 0 }, { checkInTs: 0, dateKey: null }],
   ['the transition', { operationId: 'o', triggerReason: 'r' }, { nativeTransitionId: 'o', reasonCode: 'r' }],
   ['entry ids', { serverEntryId: 's', localEntryId: 'l' }, { entryLookupId: 'l', offlineV2EntryId: null }],
   ['words for yes', { requiresReview: 'true', healthCounters: [] }, { requiresReview: null, healthCounters: null }],
@@ -56,7 +54,7 @@ describe('a native check-in', () => {
     locationProofState: 'confirmed',
     requiresReview: false,
   };
-  const build = (changes: object = {}, receiptNativeCheckInContextFieldsV1?: string[]) =>
+  const build = (changes: object = {}, receiptNativeCheckInContextFieldsV1?: string[], checkInTs = NIGHT) =>
     buildNativeCheckInCommand({
       payload: normalizeNativeAttendancePayload({ ...NATIVE, ...changes }),
       companyId: 'c',
@@ -64,7 +62,7 @@ describe('a native check-in', () => {
       sessionGeneration: 4,
       operationId: 'op',
       idempotencyKey: 'key',
-      checkInTs: NIGHT,
+      checkInTs,
       receiptNativeCheckInContextFieldsV1,
     });
 
@@ -104,6 +102,15 @@ describe('a native check-in', () => {
       }),
     );
     expect(build({ kind: 'attendance_manual_fallback' }).payload.source).toBe('attendance_core_manual_fallback');
+  });
+
+  test.each([
+    [NIGHT - 10 * 3_600_000, 10 * 3_600_000, '2024-07-02'],
+    [NIGHT + 3_600_000, -3_600_000, '2024-07-02'],
+    [NIGHT, -3_600_000, '2024-07-01'],
+  ])('is filed under the day on which the worker came, also by a wrong clock', (checkInTs, behindMs, day) => {
+    const told = { checkInTs, deviceClockOffsetMs: behindMs, dateKey: '2024-06-30' };
+    expect(build(told, undefined, checkInTs).dateKey).toBe(day);
   });
 
   test.each<[string[], object]>([
