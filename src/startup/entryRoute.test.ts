@@ -67,6 +67,11 @@ describe('the phone allows automatic attendance', () => {
     expect(await readNeedsPermissions()).toBe(false);
   });
 
+  test('and its native core has not said otherwise yet', async () => {
+    jest.spyOn(attendanceCoreModule, 'getHealthSnapshot').mockRejectedValue(new Error('getHealthSnapshot_timeout'));
+    expect(await readNeedsPermissions()).toBe(false);
+  });
+
   test.each<[string, () => void]>([
     ['location all the time', () => permissions.set('locationBackground', 'denied')],
     ['the exact position', () => permissions.setExactLocation(false)],
@@ -74,10 +79,6 @@ describe('the phone allows automatic attendance', () => {
     ['exact alarms', () => permissions.setExactAlarms(false)],
     ['freedom from battery saving', () => permissions.setBatteryOptimized(true)],
     ['to be left alone when unused', () => permissions.setPausesUnusedApp(true)],
-    [
-      'a core that answers',
-      () => void jest.spyOn(attendanceCoreModule, 'getHealthSnapshot').mockRejectedValue(new Error('gone')),
-    ],
   ])('not without %s', async (_what, refuse) => {
     refuse();
     expect(await readNeedsPermissions()).toBe(true);

@@ -67,11 +67,10 @@ export async function readNeedsPermissions(): Promise<boolean> {
   const { foreground, background, precise } = snapshot?.permissions ?? {};
   const hasLocation =
     (foreground === true && background === true && precise === true) || (await resolveOsCriticalLocationGranted());
-  return (
-    !hasLocation ||
-    snapshot?.servicesEnabled !== true ||
-    Object.values(backgroundStates).some((status) => status !== 'granted')
-  );
+  if (!hasLocation) return true;
+  // A core that is late has refused nothing, and the worker could do nothing about it.
+  if (!snapshot) return false;
+  return snapshot.servicesEnabled !== true || Object.values(backgroundStates).some((status) => status !== 'granted');
 }
 
 export function recordEntryRouteHandoff(targetRoute: EntryTargetRoute, details: EntryHandoffDetails): void {

@@ -17,12 +17,18 @@ const shell = {
 const STOPPED = ['mode closed', 'watchdog off', 'reminders off'];
 
 let stop: () => void;
+let isIgnoringBatteryOptimizations: boolean | 'late';
 
-beforeEach(() => {
+beforeEach(async () => {
+  await batteryOptimizationService.reset();
   jest.useFakeTimers();
+  isIgnoringBatteryOptimizations = false;
   happened.length = 0;
   jest.spyOn(attendanceCoreModule, 'requestImmediateBackgroundSync').mockRejectedValue(new Error('no core'));
-  jest.spyOn(batteryOptimizationService, 'shouldPromptVerified').mockResolvedValue({} as never);
+  jest.spyOn(attendanceCoreModule, 'getSystemPermissionStatus').mockImplementation(async () => {
+    if (isIgnoringBatteryOptimizations === 'late') throw new Error('getSystemPermissionStatus_timeout');
+    return { canScheduleExactAlarms: true, isIgnoringBatteryOptimizations, sdkInt: 35 };
+  });
   jest.spyOn(batteryOptimizationService, 'recordPromptShown').mockImplementation(note('counted'));
   jest.spyOn(batteryOptimizationService, 'recordDismissal').mockImplementation(note('dismissed'));
   jest.spyOn(pontajModeService, 'destroy').mockImplementation(note('mode closed'));
@@ -41,10 +47,24 @@ test('what keeps attendance alive starts once the first screens are there, and e
   await jest.advanceTimersByTimeAsync(11_999);
   expect(happened).toEqual([]);
   await jest.advanceTimersByTimeAsync(1);
-  expect(happened).toEqual(['watchdog', 'counted', 'dismissed', 'permissions', 'reminders']);
+  expect(happened).toEqual(['watchdog', 'reminders', 'counted', 'dismissed', 'permissions']);
   happened.length = 0;
   stop();
   expect(happened).toEqual(STOPPED);
+});
+
+test.each([
+  [true, ['watchdog', 'reminders']],
+  [false, ['watchdog', 'reminders', 'counted', 'dismissed', 'permissions']],
+])('a core that is late is asked again, and nobody is led anywhere before it says %s', async (answer, expected) => {
+  isIgnoringBatteryOptimizations = 'late';
+  stop = startWorkerServices('ion', shell);
+  await jest.advanceTimersByTimeAsync(150_000);
+  expect(happened).toEqual(['watchdog', 'reminders']);
+  isIgnoringBatteryOptimizations = answer;
+  await jest.advanceTimersByTimeAsync(60_000);
+  expect(happened).toEqual(expected);
+  stop();
 });
 
 test('a worker who has refused automatic attendance is not led to what it needs', async () => {

@@ -10,6 +10,7 @@ import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
 import { timers } from '@/utils/time';
+import { sleep } from '@/utils/timeLimit';
 
 interface Shell {
   onSessionExpired(): void;
@@ -20,6 +21,7 @@ interface Shell {
 type IsStopped = () => boolean;
 
 const HELPERS_DELAY_MS = 12_000;
+const ASK_CORE_AGAIN_MS = 60_000;
 
 /** Starts what a worker on the tabs needs beside the screens. Answers its stop. */
 export function startWorkerServices(workerId: string | null, shell: Shell): () => void {
@@ -87,15 +89,18 @@ async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promi
   watchdogService.start();
   logStartupStage('tabs_watchdog_started');
 
-  if ((await isTimeForPermissions()) && !isStopped()) {
-    logStartupStage('tabs_battery_redirect_permissions');
-    await batteryOptimizationService.recordPromptShown();
-    await batteryOptimizationService.recordDismissal();
-    if (!isStopped()) shell.openPermissions();
-  }
-  if (isStopped()) return;
   await trackingHealthReminderService.start();
   logStartupStage('tabs_tracking_health_reminder_started');
+
+  // A core that is slow after the start is late with its answer, and has refused nothing.
+  while (!isStopped() && (await batteryOptimizationService.isActuallyWhitelisted()) === null) {
+    await sleep(ASK_CORE_AGAIN_MS);
+  }
+  if (!(await isTimeForPermissions()) || isStopped()) return;
+  logStartupStage('tabs_battery_redirect_permissions');
+  await batteryOptimizationService.recordPromptShown();
+  await batteryOptimizationService.recordDismissal();
+  if (!isStopped()) shell.openPermissions();
 }
 
 async function isTimeForPermissions(): Promise<boolean> {

@@ -26,8 +26,7 @@ afterEach(() => {
 
 test.each([
   ['the phone says that it is exempt', true, false, 3, 1, 'auto_confirm', false],
-  ['nobody can say, but it was confirmed', null, true, 0, null, 'skip', false],
-  ['nobody can say, and nobody asked', null, false, 0, null, 'show', false],
+  ['the phone does not tell', null, false, 0, null, 'skip', false],
   ['the exemption is gone', false, true, 0, null, 'show', true],
   ['refused 23 hours ago', false, false, 1, 23, 'snooze', false],
   ['refused 24 hours ago', false, false, 2, 24, 'show', false],

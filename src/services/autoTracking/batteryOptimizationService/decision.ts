@@ -26,7 +26,7 @@ export function decideBatteryPrompt(input: BatteryPromptInput): BatteryPromptDec
     clearStaleConfirmation,
   });
   if (isActuallyWhitelisted) return decide('auto_confirm');
-  if (isActuallyWhitelisted === null && whitelistConfirmed) return decide('skip');
+  if (isActuallyWhitelisted === null) return decide('skip');
   const snoozeMs = dismissCount >= DISMISSALS_FOR_LONG_SNOOZE ? SNOOZE_LONG_MS : SNOOZE_SHORT_MS;
   const isSnoozed = lastDismissedAt !== null && !isWaitOver({ since: lastDismissedAt, lengthMs: snoozeMs }, now);
   if (dismissCount > 0 && isSnoozed) return decide('snooze');
