@@ -6,7 +6,9 @@ import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
+import { createTrailFolder } from '@/platform/node/trailFolder';
 import type { PermissionName } from '@/platform/permissions/permissions.types';
+import { readStoredRun, type StartupTraceEntry } from '@/services/foundation/startupCrashLogger/storedRuns';
 import { launchBrowser } from './browser';
 
 export { DEMONSTRATION };
@@ -182,7 +184,9 @@ export class BrowserPhone {
     await button('Continuă').click();
     await button('Am înțeles, începe').click();
     await part('home-ready-anchor').waitFor();
-    await this.pass(10_000);
+    await this.pass(12_000);
+    // The tabs have asked the core about battery saving by then. Time that is skipped meanwhile would make its answer late.
+    await until(() => expect(this.lastStart().map(({ stage }) => stage)).toContain('tabs_init_services_done'));
     const isAutomatic = this.simulator.backend.change(
       (db) => db.get('workers', workerId)?.attendanceMode === 'full_auto',
     );
@@ -255,6 +259,12 @@ export class BrowserPhone {
     const startsAt = this.office.nextShift({ workerId });
     if (startsAt === null) throw new Error(`${workerId} has no shift this week`);
     await this.pass(startsAt - 5 * MINUTE - this.control.time.now());
+  }
+
+  /** What the application has noted since it was started. */
+  lastStart(): StartupTraceEntry[] {
+    const trail = createTrailFolder(() => join(this.folder, 'phone/startupTrail'));
+    return readStoredRun(trail.previousRuns().at(-1) ?? []).entries;
   }
 
   /** What the application holds of attendance, as the panel shows it. */

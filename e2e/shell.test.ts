@@ -1,7 +1,4 @@
-import { join } from 'node:path';
 import { until as eventually } from '@simulator/testing/until';
-import { createTrailFolder } from '@/platform/node/trailFolder';
-import { readStoredRun, type StartupTraceEntry } from '@/services/foundation/startupCrashLogger/storedRuns';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const phone = phoneInBrowser();
@@ -10,17 +7,12 @@ const { ion } = DEMONSTRATION.workers;
 /** Every text that the screen has shown since the page began to load. */
 const seen = () => phone.page.evaluate(() => (globalThis as { seenTexts?: string[] }).seenTexts ?? []);
 
-function lastRun(): StartupTraceEntry[] {
-  const trail = createTrailFolder(() => join(phone.folder, 'phone/startupTrail'));
-  return readStoredRun(trail.previousRuns().at(-1) ?? []).entries;
-}
-
-const stages = () => lastRun().map(({ stage }) => stage);
+const stages = () => phone.lastStart().map(({ stage }) => stage);
 
 const until = (isSo: () => boolean | Promise<boolean>) => eventually(async () => expect(await isSo()).toBe(true));
 
 async function agentStorageAtStart() {
-  const outcome = () => lastRun().find(({ stage }) => stage.startsWith('mobile_agent_encrypted_storage'));
+  const outcome = () => phone.lastStart().find(({ stage }) => stage.startsWith('mobile_agent_encrypted_storage'));
   await until(() => outcome() !== undefined);
   return outcome()?.details;
 }
@@ -129,7 +121,8 @@ describe('a signed-in worker', () => {
     await found.waitFor();
   }
 
-  const logs = (printed: string[]) => JSON.stringify([printed, lastRun(), phone.control.records.crashReports()]);
+  const logs = (printed: string[]) =>
+    JSON.stringify([printed, phone.lastStart(), phone.control.records.crashReports()]);
 
   test('comes by every link to a screen, and the token to no log', async () => {
     const printed: string[] = [];
