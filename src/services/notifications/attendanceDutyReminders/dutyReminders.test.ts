@@ -298,6 +298,15 @@ test.each<[string, () => unknown]>([
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
 });
 
+test('what he was asked at the end of his hours goes from the phone’s notices when he leaves', async () => {
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
+  await pass(80 * MINUTE);
+  expect(tray().shown.map(({ content }) => content.title)).toContain('Continui munca în afara programului?');
+  session = null;
+  await pass(5_000);
+  expect(rung()).toEqual([]);
+});
+
 test('a worker who ended yesterday’s duty by hand is reminded of the end of today’s', async () => {
   const stoppedAt = FROM - 16 * 60 * MINUTE;
   await mockModeService.setConfig({ privacyDutyStop: { companyId, workerId, dutyId: 'of yesterday', stoppedAt } });

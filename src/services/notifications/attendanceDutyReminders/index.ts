@@ -14,7 +14,13 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
-import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
+import {
+  applyNoticePlan,
+  dismissNotificationsByType,
+  getNotifications,
+  type PlannedNotice,
+  typeOf,
+} from '@/utils/notifications';
 import { rememberReminders } from './earlyRinging';
 import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders, STILL_OPEN } from './plan';
 
@@ -94,6 +100,8 @@ const refresh = runOnceMoreWhenAsked(async () => {
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
+  // Whoever has left is asked nothing any more.
+  if (found.length === 0) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
   const plan = found === WITHOUT_HOURS ? [] : found;
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
