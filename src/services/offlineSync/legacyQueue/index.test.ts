@@ -5,6 +5,7 @@ import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '../offlineSyncService';
 import { ANDREI, COMPANY, HOUR, ION, OTHER_SITE, SITE, withSyncEngine } from '../testing';
 
@@ -118,6 +119,14 @@ test('a visit whose entry found no room when it began is ended on the server, to
   await engine.queueChange('update', 'time_entries', id, { ...owner, check_out: checkOut });
   await passUntilQuiet();
   expect(visitsOnServer(checkIn)).toEqual([{ workerId: ION, checkIn, checkOut }]);
+});
+
+test('a visit that was found again after a crash is kept under its own day in Romania', async () => {
+  const checkIn = clock.now();
+  const date = toRomaniaDateKey(checkIn);
+  const visit = { workerId: ION, projectId: SITE, date, checkIn, checkOut: checkIn + HOUR, hoursWorked: 1 };
+  const id = await engine.createRecoveredEntry(visit);
+  expect((await offlineDb.getTimeEntryById(id))!.date).toBe(getRomaniaDayStart(date));
 });
 
 test('whoever signs in while rows are sent does not send them as his own', async () => {

@@ -1,6 +1,6 @@
 import type { NewTimeEntry, OfflineTimeEntry } from '@/database/asyncStorageDb';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { getRomaniaTodayStart } from '@/utils/romaniaDay';
+import { getRomaniaDayStart, getRomaniaTodayStart } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { refuseWhileReadOnly } from '../legacyQueue/withoutCore/queueChange';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -64,7 +64,7 @@ export async function recordVisit(engine: OfflineSyncService, visit: RecoveredVi
   const { date, checkOut: leftAt, hoursWorked, location } = visit;
   const entry = await insert(engine, {
     ...newEntry(visit),
-    date: new Date(`${date}T00:00:00`).getTime(),
+    date: getRomaniaDayStart(date),
     check_out: leftAt,
     hours_worked: hoursWorked,
     location_check_out: location || null,
