@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import { deriveSyncTruth } from '@/services/timeTracking/syncTruth';
 import type {
@@ -59,7 +60,7 @@ export function useTimeTracking({ visible = true }: { visible?: boolean } = {}):
   const { session, authority, syncStatus } = state;
   const activeSession = workerId && session && session.workerId !== workerId ? null : session;
   const elapsedSeconds = useTicking(visible && activeSession !== null, () =>
-    activeSession ? secondsSince(activeSession.checkInTime, phoneTime.now()) : 0,
+    activeSession ? secondsSince(cameAtOf(activeSession), phoneTime.now()) : 0,
   );
   const { isOnline = true, isSyncing = false, pendingCount = 0, failedCount = 0, lastError = null } = syncStatus ?? {};
   const [hasLocal, hasServer] = [activeSession !== null, Boolean(presence)];

@@ -12,6 +12,7 @@ import {
   trimmedOrNull,
 } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { asClockStandsNow } from '@/utils/time';
 import { inSeveralPlaces, type PointerPlace } from './withoutLedger/pointerPlaces';
 
 export const ACTIVE_SESSION_STORAGE_KEY = '@time_tracking_active_session';
@@ -22,6 +23,8 @@ export interface ActiveSession extends Partial<Record<keyof AttendanceRuntimeCon
   projectId: string;
   projectName: string;
   checkInTime: number;
+  /** How far the office's time was ahead of that; absent where nobody knows. */
+  clockOffsetMs?: number;
   checkInLocation?: { latitude: number; longitude: number };
   /** Romania day, "YYYY-MM-DD". */
   date: string;
@@ -40,6 +43,11 @@ export function visitOf(
   const { workerId, projectId, checkInTime, offlineV2EntryId, localEntryId, offlineV2SessionId } = session;
   const entryId = offlineV2EntryId ?? localEntryId;
   return { workerId, projectId, checkInTs: checkInTime, entryId, sessionId: offlineV2SessionId };
+}
+
+/** When a visit began, by the phone's clock as it stands now: for how long it has lasted. */
+export function cameAtOf({ checkInTime, clockOffsetMs }: Pick<ActiveSession, 'checkInTime' | 'clockOffsetMs'>): number {
+  return asClockStandsNow(checkInTime, clockOffsetMs);
 }
 
 /** A mirror only repeats an open visit of the attendance ledger; a legacy pointer stands on its own. */
@@ -113,6 +121,7 @@ function toActiveSession(stored: PlainRecord): ActiveSession | null {
     projectId,
     projectName: typeof stored.projectName === 'string' ? stored.projectName : '',
     checkInTime,
+    clockOffsetMs: finiteOrNull(stored.clockOffsetMs) ?? undefined,
     checkInLocation: toLocation(stored.checkInLocation),
     date: trimmedOrNull(stored.date) ? (stored.date as string) : toRomaniaDateKey(checkInTime),
     sessionGeneration: finiteOrNull(stored.sessionGeneration) ?? undefined,

@@ -2,6 +2,7 @@ import { appState } from '#platform/appState';
 import type { AttendanceCoreHealthSnapshot } from '#platform/attendanceCore';
 import { device } from '#platform/device';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -112,7 +113,7 @@ export class WatchdogService {
     if (isCheckedIn) {
       await Promise.all([this.checkPermissions(isStopped), this.checkSensorFusion()]);
       if (isStopped()) return;
-      await this.checkMaxShift(session?.checkInTime ?? engine.checkInTime ?? master?.checkInTime);
+      await this.checkMaxShift(session ? cameAtOf(session) : (engine.checkInTime ?? master?.checkInTime));
       if (isStopped()) return;
     }
     await this.checkBackgroundSync(isCheckedIn);
@@ -167,8 +168,8 @@ export class WatchdogService {
   }
 
   /** What follows from a shift that is too long, the native core decides. */
-  private async checkMaxShift(checkInTime: number | null | undefined): Promise<void> {
-    const since = finiteOrNull(checkInTime);
+  private async checkMaxShift(cameAt: number | null | undefined): Promise<void> {
+    const since = finiteOrNull(cameAt);
     if (since === null) return;
     const elapsedMs = phoneTime.now() - since;
     const maxShiftMs = await longestShiftMs();

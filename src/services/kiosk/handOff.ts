@@ -9,7 +9,7 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
-import { asClockStandsNow, phoneTime } from '@/utils/time';
+import { phoneTime } from '@/utils/time';
 import type { KioskSession } from './types';
 
 /** The core may take down an arrival a while after the kiosk has. */
@@ -85,7 +85,7 @@ export async function queueKioskCheckOut(session: KioskSession, checkOutTime: nu
     const visit = await offlineSyncService.offlineV2Store?.getEntryForCheckout(companyId(), session.localEntryId);
     const isOver = visit
       ? !isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState) || (await isLeftToOffice(visit))
-      : await isForgotten(asClockStandsNow(session.checkInTime, session.clockOffsetMs), checkOutTime);
+      : await isForgotten(session, checkOutTime);
     if (isOver) throw new Error(NO_ACTIVE_SESSION);
     await offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
     return;

@@ -71,7 +71,7 @@ async function askIfBack(store: KioskStore, visitor: Visitor, since: number | un
 async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
   const ended = await findEndedVisit(session);
   const leftAt = ended?.checkOutTs ? asClockStandsNow(ended.checkOutTs, ended.clockOffsetMs) : undefined;
-  const isOld = await isForgotten(cameAtOf(session), phoneTime.now());
+  const isOld = await isForgotten(session);
   if (!isOld && ended?.operationalState !== 'interrupted') return askIfBack(store, visitor, leftAt);
   return leftAt === undefined ? beginAnew(store, visitor) : checkIn(store, visitor);
 }

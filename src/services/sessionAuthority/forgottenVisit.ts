@@ -1,8 +1,9 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { departureByVisitClock, findVisitGeneration } from '@/services/attendanceCore/visitGeneration';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { asClockStandsNow } from '@/utils/time';
+import { asClockStandsNow, phoneTime } from '@/utils/time';
 
 /** For what is only shown: it waits for nothing. */
 export const longestKnownShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
@@ -15,8 +16,8 @@ export async function longestShiftMs(): Promise<number> {
 }
 
 /** Longer than any shift: nobody has recorded the worker's departure, or a clock was wrong. */
-export async function isForgotten(checkInTs: number, at: number): Promise<boolean> {
-  return at - checkInTs > (await longestShiftMs());
+export async function isForgotten(visit: Parameters<typeof cameAtOf>[0], at = phoneTime.now()): Promise<boolean> {
+  return at - cameAtOf(visit) > (await longestShiftMs());
 }
 
 /** By more than this a clock that is set right again does not pass by waiting: the worker could not leave all day. */

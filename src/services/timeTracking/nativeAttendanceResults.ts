@@ -1,4 +1,5 @@
 import type { AttendanceCoreUiProjection, NativeManualFallbackAnswer } from '#platform/attendanceCore';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, isRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { ActiveSession, CheckInResult, CheckOutResult } from './timeTrackingService/types';
@@ -26,11 +27,10 @@ export function resolveNativeCheckInResult(answer: NativeCommandAnswer): CheckIn
 /** The session is the one that was shown when the check-out was asked for; now is when the answer came. */
 export function resolveNativeCheckOutResult(
   answer: NativeCommandAnswer,
-  session: Pick<ActiveSession, 'checkInTime'> | null,
+  session: Pick<ActiveSession, 'checkInTime' | 'clockOffsetMs'> | null,
   now: number,
 ): CheckOutResult {
-  const checkInTime = finiteOrNull(session?.checkInTime);
-  return resolveResult('checkout', answer, checkInTime === null ? {} : { hoursWorked: hoursBetween(checkInTime, now) });
+  return resolveResult('checkout', answer, session ? { hoursWorked: hoursBetween(cameAtOf(session), now) } : {});
 }
 
 /** The core has given up writing the transition into the ledger. */

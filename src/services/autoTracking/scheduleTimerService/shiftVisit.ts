@@ -6,12 +6,13 @@ import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { readSignedInWorker } from '@/store/signedIn';
-import { officeTime, phoneTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
   checkInTime: number;
+  clockOffsetMs?: number;
   projectId?: string;
 }
 
@@ -32,7 +33,7 @@ export function isVisitOf(shift: ScheduledShift, visit: OpenVisit): boolean {
 /** Where no core has ended a visit that the worker forgot, it does not keep him from his next shift. */
 export async function isHeldBy(shift: ScheduledShift, believed: OpenVisit | null): Promise<boolean> {
   if (!believed || isMobileNativeAttendanceAuthorityActive()) return believed !== null;
-  return !isOlderThan(shift, believed) && !(await isForgotten(believed.checkInTime, phoneTime.now()));
+  return !isOlderThan(shift, believed) && !(await isForgotten(believed));
 }
 
 /** Until it is longer than any shift, nothing else would end it. Rejects if it goes on. */

@@ -300,9 +300,9 @@ async function findOtherVisit(
 
 async function isForgottenElsewhere(
   store: OfflineV2Store,
-  { companyId, workerId, entryId, sessionId, checkInTs }: OpenCanonicalSession,
+  { companyId, workerId, entryId, sessionId, checkInTs: checkInTime, clockOffsetMs }: OpenCanonicalSession,
 ): Promise<boolean> {
-  if (!(await isForgotten(checkInTs, phoneTime.now()))) return false;
+  if (!(await isForgotten({ checkInTime, clockOffsetMs }))) return false;
   return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 

@@ -62,8 +62,8 @@ export async function validateMirroredSessionAgainstOfflineV2(
   if (status === 'ambiguous') return { ...UNKNOWN, ambiguous: true };
   if (status === 'closed' || status === 'interrupted') return { ...UNKNOWN, stale: true };
   if (entry) {
-    const { projectId, checkInTs: checkInTime, serverEntryId } = entry;
-    const validatedSession = { ...linkedTo(session, entry), projectId, checkInTime };
+    const { projectId, checkInTs: checkInTime, clockOffsetMs, serverEntryId } = entry;
+    const validatedSession = { ...linkedTo(session, entry), projectId, checkInTime, clockOffsetMs };
     return { ...UNKNOWN, validatedSession, serverEntryId };
   }
   return { ...UNKNOWN, validatedSession: allowMissingEntryAdoption ? session : null, stale: isNamed && !isLost };

@@ -31,13 +31,14 @@ export function sessionsMatch(
 const ENDED_NATIVE_STATES = ['checkout_committed', 'session_interrupted'];
 
 export function mapOfflineV2EntryToActiveSession(entry: OpenCanonicalSession): ActiveSession {
-  const { workerId, projectId, projectName, checkInTs, entryId, sessionId } = entry;
+  const { workerId, projectId, projectName, checkInTs, clockOffsetMs, entryId, sessionId } = entry;
   return dropUndefined<ActiveSession>({
     workerId,
     projectId,
     projectName,
     ...contextOf(entry),
     checkInTime: checkInTs,
+    clockOffsetMs,
     date: toRomaniaDateKey(checkInTs),
     localEntryId: entryId,
     offlineV2SessionId: sessionId,

@@ -23,6 +23,7 @@ export interface ActiveWorkSession extends Partial<Record<(typeof OPTIONAL_TEXTS
   /** Romania day of the check-in, "YYYY-MM-DD". */
   date: string;
   checkInTime: number;
+  clockOffsetMs?: number;
   /** The last moment at which the session was known to be alive. */
   lastKnownTime: number;
   /** Degrees; 0 when unknown. */
@@ -79,6 +80,7 @@ export function parseSnapshot(text: string, currentWorker: string | null): Activ
     projectId,
     date,
     checkInTime,
+    clockOffsetMs: numberOrNull(stored.clockOffsetMs) ?? undefined,
     lastKnownTime,
     ...lastPosition(latitude, longitude),
     cumulativeSteps: numberOrNull(stored.cumulativeSteps) ?? 0,
@@ -92,7 +94,7 @@ export function localEntryIdOf(checkInTime: number): string {
 
 /** A session that another record of the phone knows; nothing is known of it since its check-in. */
 export function fromActiveSession(session: ActiveSession): ActiveWorkSession {
-  const { workerId, projectId, checkInTime, checkInLocation } = session;
+  const { workerId, projectId, checkInTime, clockOffsetMs, checkInLocation } = session;
   return {
     localEntryId: localEntryIdOf(checkInTime),
     ...givenTexts(session),
@@ -100,6 +102,7 @@ export function fromActiveSession(session: ActiveSession): ActiveWorkSession {
     projectId,
     date: session.date || toRomaniaDateKey(checkInTime),
     checkInTime,
+    clockOffsetMs,
     lastKnownTime: checkInTime,
     ...lastPosition(checkInLocation?.latitude, checkInLocation?.longitude),
     cumulativeSteps: 0,

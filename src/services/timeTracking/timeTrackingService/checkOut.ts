@@ -1,3 +1,4 @@
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { reportFailure } from '@/services/offlineSync/reporting';
@@ -36,7 +37,7 @@ export async function checkOut(
     await letGo(service, session);
     return {
       success: true,
-      hoursWorked: hoursBetween(session.checkInTime, decidedAt),
+      hoursWorked: hoursBetween(cameAtOf(session), decidedAt),
       operationId: answer.operationId,
       replicationStatus: 'queued_for_sync',
       activitySummary: null,

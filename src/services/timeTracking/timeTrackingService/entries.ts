@@ -1,4 +1,5 @@
 import { type OfflineTimeEntry, offlineDb } from '@/database/asyncStorageDb';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { messageOf } from '@/services/offlineSync/reporting';
 import { attempt } from '@/utils/attempt';
@@ -80,7 +81,7 @@ function toNumber(text: string | undefined): number {
 
 /** 0 without an open visit, and while the phone's clock is behind the check-in. */
 export function getElapsedSeconds({ activeSession }: TimeTrackingService): number {
-  return activeSession ? secondsSince(activeSession.checkInTime, phoneTime.now()) : 0;
+  return activeSession ? secondsSince(cameAtOf(activeSession), phoneTime.now()) : 0;
 }
 
 /** "hours:minutes:seconds", each with two digits at least. */

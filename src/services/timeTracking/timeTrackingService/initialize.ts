@@ -36,7 +36,7 @@ export async function takeUpSession(
   const snapshot = session?.status === 'active' ? session : null;
   if (!snapshot) await service.loadActiveSession();
   const found = snapshot ?? service.activeSession;
-  if (found && (await isForgotten(found.checkInTime, phoneTime.now()))) {
+  if (found && (await isForgotten(found))) {
     await letGoOfForgotten(service);
     return;
   }
@@ -70,12 +70,13 @@ async function takeUpSnapshot(
 }
 
 export function fromSnapshot(snapshot: ActiveWorkSession): ActiveSession {
-  const { workerId, projectId, projectName, checkInTime, date, lastLatitude, lastLongitude } = snapshot;
+  const { workerId, projectId, projectName, checkInTime, clockOffsetMs, date, lastLatitude, lastLongitude } = snapshot;
   return dropUndefined<ActiveSession>({
     workerId,
     projectId,
     projectName: projectName ?? '',
     checkInTime,
+    clockOffsetMs,
     date,
     ...contextOf(snapshot),
     checkInLocation: lastLatitude ? { latitude: lastLatitude, longitude: lastLongitude } : undefined,

@@ -19,6 +19,7 @@ import {
 } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TimeTrackingService } from '.';
 import { endDutyWith } from './dutyStop';
 import { replaceTimeTrackingPartners } from './partners';
@@ -322,6 +323,25 @@ test.each<[string, () => unknown]>([
   expect(await attendanceCoreModule.listUnresolvedAttendanceOutbox(100, workerId)).toHaveLength(1);
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
+});
+
+test('a start in mid-shift after the clock was set right by ten hours leaves the worker at work', async () => {
+  const { phone } = current;
+  const setWrongBy = (ms: number) => {
+    phone.wallError = ms;
+    jest.spyOn(clock, 'now').mockImplementation(() => phone.now + ms);
+  };
+  setWrongBy(-10 * HOUR);
+  serverTimeOffsetService.setServerTime(phone.now);
+  await checkIn();
+  await lookAtCore();
+  phone.pass(7 * HOUR);
+  setWrongBy(0);
+  service = new TimeTrackingService();
+  await service.initialize();
+  expect(service.isCheckedIn()).toBe(true);
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 7 });
+  serverTimeOffsetService.reset();
 });
 
 test('a forgotten visit that the office has ended is over in the core too, and nothing is sent for it', async () => {

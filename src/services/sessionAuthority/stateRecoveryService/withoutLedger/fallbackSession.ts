@@ -23,7 +23,7 @@ export async function loadLocalFallbackSession(workerId: string | null | undefin
   const projectId = trimmedOrNull(stored.projectId);
   const checkInTime = Number(stored.checkInTime);
   const now = phoneTime.now();
-  if (!projectId || !(checkInTime <= now) || (await isForgotten(checkInTime, now))) return null;
+  if (!projectId || !(checkInTime <= now) || (await isForgotten({ checkInTime }, now))) return null;
   const { projectName = '', localEntryId, offlineV2SessionId, offlineV2EntryId } = givenTexts(stored);
   return dropUndefined({
     workerId,

@@ -1,7 +1,6 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
-import { phoneTime } from '@/utils/time';
 
 /**
  * Leaves the end of a visit that its worker forgot to the office. Rejects if it goes on.
@@ -10,7 +9,7 @@ import { phoneTime } from '@/utils/time';
 export async function leaveForgottenVisit(): Promise<void> {
   if (!isOfflineV2Enabled()) return;
   const held = timeTrackingService.getActiveSession();
-  if (!held || !(await isForgotten(held.checkInTime, phoneTime.now()))) return;
+  if (!held || !(await isForgotten(held))) return;
   const { error } = await timeTrackingService.checkOut(undefined, { automatic: true });
   if (timeTrackingService.isCheckedIn()) throw new Error(error);
 }
