@@ -6,6 +6,17 @@ const { ion, andrei } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 const { part, button } = phone;
 
+const linkOf = (workerId: string) => signInLink(phone.office.createSignInLink({ workerId }));
+
+/** The native core sees Ion come. */
+async function arrive() {
+  const isHere = async () =>
+    expect((await phone.control.attendanceCore.projection())?.activeSession?.workerId).toBe(ion);
+  phone.standOn(DEMONSTRATION.sites.aviatiei);
+  await phone.passUntil(isHere);
+  await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+}
+
 test('opened in mid-shift asks first and names the visit; a no leaves the visit and the link as they were', async () => {
   const shown = (words: string | RegExp) => phone.page.getByText(words).first().waitFor();
   const isOpen = ({ operationalState }: { operationalState?: string }) => operationalState === 'active';
@@ -17,7 +28,7 @@ test('opened in mid-shift asks first and names the visit; a no leaves the visit 
   const link = signInLink(phone.office.createSignInLink({ workerId: andrei }));
   await phone.openLink(link);
   await shown('Linkul este pentru Andrei Dumitru');
-  await shown(/^Ion Popescu e în tură la .+, din \d\d:\d\d\. Încheie tura înainte/);
+  await shown(/^E în tură la .+, din \d\d:\d\d\. Încheie tura înainte/);
   await button('Continuă ca Ion Popescu').click();
   await part('home-ready-anchor').waitFor();
   await phone.entry(ion, isOpen);
@@ -73,4 +84,45 @@ test('no text from outside signs another worker in or opens an address outside t
   expect(phone.page.context().pages()).toHaveLength(1);
   expect(phone.control.records.openedLinks()).toEqual([]);
   expect(await phone.page.evaluate(() => location.origin)).toBe(new URL(phone.simulator.address).origin);
+});
+
+test('says what has not reached the office, and sends it first', async () => {
+  const visit = () => phone.office.listEntries({ workerId: ion })[0]!;
+  await arrive();
+  phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail' } });
+  phone.leave();
+  await phone.passUntil(async () => expect((await phone.ledger()).entries[0]!.check_out_ts).toBeTruthy());
+  await phone.openLink(linkOf(andrei));
+  await part('magic-link-unsent').waitFor();
+  expect(visit().checkOut).toBeUndefined();
+  await part('magic-link-send-btn').click();
+  await phone.page.getByText('Nu s-a putut trimite. Încearcă din nou.').waitFor();
+
+  phone.office.liftFault();
+  await part('magic-link-send-btn').click();
+  await part('magic-link-unsent').waitFor({ state: 'detached' });
+  expect(visit()).toMatchObject({ operationalState: 'closed', checkOut: expect.any(Number) });
+  await button('Continuă ca Ion Popescu').click();
+});
+
+test('asks also once the office has signed the worker out in mid-shift, without his name', async () => {
+  await arrive();
+  phone.office.revokeSession({ workerId: ion });
+  for (const state of ['background', 'active'] as const) phone.control.application.setState(state);
+  await part('login-screen').waitFor();
+  await phone.pass(30 * MINUTE);
+
+  const link = linkOf(andrei);
+  await phone.openLink(link);
+  await part('magic-link-running-visit').waitFor();
+  expect(await phone.page.locator('body').innerText()).not.toContain('Popescu');
+  await button('Înapoi').click();
+  await part('login-screen').waitFor();
+  await phone.kill();
+  await phone.openLink(link);
+  await part('magic-link-running-visit').waitFor();
+
+  // He himself is asked nothing.
+  await phone.openLink(linkOf(ion));
+  await part('home-ready-anchor').waitFor();
 });

@@ -1,3 +1,4 @@
+import { signInLink } from '@simulator/start';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { mihai, ion } = DEMONSTRATION.workers;
@@ -49,8 +50,11 @@ test('a worker by hand whose session the office has ended ends his visit before 
   await phone.kill();
   await phone.pass(HOUR);
 
-  // A colleague takes the phone for a while.
-  await phone.signIn(ion);
+  // A colleague takes the phone for a while, and reads that the departure would wait.
+  await phone.openLink(signInLink(phone.office.createSignInLink({ workerId: ion })));
+  await part('magic-link-unsent').waitFor();
+  expect(await part('magic-link-running-visit').count()).toBe(0);
+  await part('magic-link-take-over-btn').click();
   await phone.acceptNotices();
   await phone.pass(10 * MINUTE);
   expect(phone.office.listEntries({ workerId: ion }).filter(({ checkIn }) => checkIn >= beginning)).toEqual([]);

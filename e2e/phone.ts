@@ -132,24 +132,20 @@ export class BrowserPhone {
 
   /** By a link; whoever has the phone agrees. */
   async signIn(workerId: string): Promise<void> {
-    const holder = await this.storage.secureStore.getItem('worker_id');
-    await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
-    if (holder && holder !== workerId) await this.part('magic-link-take-over-btn').click();
-  }
-
-  private get storage() {
-    return storageOf(join(this.folder, 'phone'));
-  }
-
-  /** Signs a worker in and waits until the phone has kept his session: the tabs of the one before him look the same. */
-  async handTo(workerId: string): Promise<void> {
-    const { secureStore } = this.storage;
+    const { secureStore } = storageOf(join(this.folder, 'phone'));
     const earlier = await secureStore.getItem('session_token');
-    await this.signIn(workerId);
+    await this.openLink(signInLink(this.office.createSignInLink({ workerId })));
+    const agree = this.part('magic-link-take-over-btn');
     await until(async () => {
+      if (await agree.isVisible()) await agree.click({ timeout: 1000 }).catch(() => undefined);
       expect(await secureStore.getItem('worker_id')).toBe(workerId);
       expect([null, earlier]).not.toContain(await secureStore.getItem('session_token'));
     });
+  }
+
+  /** Signs a worker in and waits until he sees it: the tabs of the one before him look the same. */
+  async handTo(workerId: string): Promise<void> {
+    await this.signIn(workerId);
     await this.page.getByTestId('consent-read-checkbox').or(this.page.getByTestId('tab-home')).first().waitFor();
   }
 

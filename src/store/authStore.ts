@@ -20,6 +20,7 @@ export type {
   PreservedWorkerBreakdown,
   SessionOwnerListener,
   SessionPartners,
+  WaitingAttendance,
 } from './auth/partners';
 export type * from './auth/types';
 export { getSessionVersionGateMessage, type SessionVersionGateState } from './auth/versionGate';

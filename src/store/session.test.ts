@@ -350,6 +350,21 @@ describe('a sign-in', () => {
     request.mockRestore();
   });
 
+  test("by a colleague's link waits for a word also where nobody is signed in, but somebody's attendance is here", async () => {
+    const { session, partners } = await startApplication();
+    const holder = { companyId: COMPANY, workerId: ION };
+    partners.replace({ waitingAttendance: { list: async () => [{ ...holder, visit: null, isUnsent: true }] } });
+    const link = (workerId: string) => backend().controls.createSignInLink({ workerId });
+
+    const otherWorker = { holder, signedIn: null, invited: 'Andrei Dumitru' };
+    const toAndrei = link(ANDREI);
+    expect(await session().loginWithToken(toAndrei)).toMatchObject({ success: false, otherWorker });
+    expect(session().isAuthenticated).toBe(false);
+    expect(await session().loginWithToken(link(ION))).toMatchObject({ success: true });
+    await session().logout();
+    expect(await session().loginWithToken(toAndrei, { takesOver: true })).toMatchObject({ success: true });
+  });
+
   test('of two workers at once leaves one of them whole', async () => {
     const app = await startApplication();
     const link = (workerId: string) => backend().controls.createSignInLink({ workerId });

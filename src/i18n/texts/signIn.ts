@@ -34,10 +34,13 @@ export const signInTexts = {
   'Mergi la conectare': 'Go to sign-in',
   'Linkul este pentru {{name}}': 'This link is for {{name}}',
   'Linkul este al altui muncitor.': 'This link belongs to another worker.',
-  'Pe acest telefon lucrează {{signedIn}}. Dacă schimbi contul, telefonul înregistrează pentru {{invited}}.':
-    '{{signedIn}} works with this phone. If you switch accounts, the phone records for {{invited}}.',
-  '{{name}} e în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.':
-    '{{name}} has been on shift at {{site}} since {{time}}. End the shift first, or it stays open.',
+  'Dacă schimbi contul, telefonul înregistrează pentru {{invited}}. Acum îl folosește {{signedIn}}.':
+    'If you switch accounts, the phone records for {{invited}}. It is now used by {{signedIn}}.',
+  'alt muncitor': 'another worker',
+  'E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.':
+    'On shift at {{site}} since {{time}}. End the shift first, or it stays open.',
+  'O parte din pontaj nu a ajuns la birou. Acolo poate apărea la lucru și după plecare, până când intră din nou în cont pe acest telefon.':
+    'Part of the attendance has not reached the office. It may show work after the departure, until the next sign-in to the same account on this phone.',
   'Schimbă contul pe {{name}}': 'Switch to {{name}}',
   'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
     'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',

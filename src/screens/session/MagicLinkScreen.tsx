@@ -12,24 +12,21 @@ import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
-import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
-import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
-import { type TokenSignInResult, useAuthStore } from '@/store/authStore';
+import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
 import { signedInUser } from './signedInUser';
+import { useWaitingAttendance } from './useWaitingAttendance';
 
 const FADE_MS = 180;
 
 /** A phone may open one link twice, and the server would refuse its second use. */
 let lastAcceptedToken: string | null = null;
 const isSignedInWith = (token: string) => token === lastAcceptedToken && signedInUser(useAuthStore.getState()) !== null;
-
-type OtherWorker = NonNullable<TokenSignInResult['otherWorker']>;
 
 type Progress =
   | { phase: 'loading' }
@@ -122,13 +119,7 @@ function MagicLinkScreenContent() {
     <MagicLinkView key="error">
       <Badge icon="alert" tone={TONES.amber} />
       <Title>{copy('Linkul nu a funcționat')}</Title>
-      <FontScaleText
-        accessibilityLiveRegion="polite"
-        style={[type.warning, type.centred, styles.hint]}
-        testID="magic-link-error"
-      >
-        {getMagicLinkErrorHint(progress.code, progress.message)}
-      </FontScaleText>
+      <Warning testID="magic-link-error">{getMagicLinkErrorHint(progress.code, progress.message)}</Warning>
       <View style={styles.actions}>
         {signedIn && (
           <Button
@@ -154,42 +145,53 @@ function MagicLinkScreenContent() {
 }
 
 /** Whoever sent the link may want the phone of a colleague to record for himself. */
-function TakeoverQuestion({ signedIn, invited, onAgree }: OtherWorker & { onAgree(): void }) {
+function TakeoverQuestion({ holder, signedIn, invited, onAgree }: OtherWorker & { onAgree(): void }) {
   const { copy } = useMobileCopy();
-  const { displaySnapshot, enabled, loaded, error } = useLocalAttendanceHistory();
-  const { activeSession } = useAttendanceDisplayTruth(displaySnapshot, { ticks: false });
+  const { visit, isUnsent, isKnown, canSend, sending, send } = useWaitingAttendance(holder);
   return (
     <>
       <Badge icon="swap-horizontal" tone={TONES.amber} />
       <Title testID="magic-link-question">{copy('Linkul este pentru {{name}}', { name: invited })}</Title>
       <Line>
-        {copy(
-          'Pe acest telefon lucrează {{signedIn}}. Dacă schimbi contul, telefonul înregistrează pentru {{invited}}.',
-          {
-            signedIn,
-            invited,
-          },
-        )}
+        {copy('Dacă schimbi contul, telefonul înregistrează pentru {{invited}}. Acum îl folosește {{signedIn}}.', {
+          signedIn: signedIn ?? copy('alt muncitor'),
+          invited,
+        })}
       </Line>
-      {activeSession && (
-        <FontScaleText style={[type.warning, type.centred, styles.hint]} testID="magic-link-running-visit">
-          {copy('{{name}} e în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.', {
-            name: signedIn,
-            site: activeSession.projectName,
-            time: formatWorkerTime(activeSession.checkInTime),
+      {visit && (
+        <Warning testID="magic-link-running-visit">
+          {copy('E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.', {
+            site: visit.projectName,
+            time: formatWorkerTime(visit.checkInTime),
           })}
-        </FontScaleText>
+        </Warning>
       )}
+      {isUnsent && (
+        <Warning testID="magic-link-unsent">
+          {copy(
+            'O parte din pontaj nu a ajuns la birou. Acolo poate apărea la lucru și după plecare, până când intră din nou în cont pe acest telefon.',
+          )}
+        </Warning>
+      )}
+      {sending === 'failed' && <Warning>{copy('Nu s-a putut trimite. Încearcă din nou.')}</Warning>}
       <View style={styles.actions}>
+        {isUnsent && canSend && (
+          <Button
+            isDisabled={sending === 'running'}
+            label={sending === 'running' ? copy('Se trimite…') : copy('Trimite acum')}
+            onPress={send}
+            testID="magic-link-send-btn"
+          />
+        )}
         <Button
-          label={copy('Continuă ca {{name}}', { name: signedIn })}
+          variant={isUnsent && canSend ? 'secondary' : 'primary'}
+          label={signedIn ? copy('Continuă ca {{name}}', { name: signedIn }) : copy('Înapoi')}
           onPress={() => router.replace('/')}
           testID="magic-link-continue-btn"
         />
         <Button
           variant="secondary"
-          // Not whenever it is read anew: that would swallow his press.
-          isDisabled={enabled && !loaded && !error}
+          isDisabled={!isKnown}
           label={copy('Schimbă contul pe {{name}}', { name: invited })}
           onPress={onAgree}
           testID="magic-link-take-over-btn"
@@ -235,6 +237,14 @@ function Title({ children, testID }: { children: string; testID?: string }) {
       style={[type.title, type.centred]}
       testID={testID}
     >
+      {children}
+    </FontScaleText>
+  );
+}
+
+function Warning({ children, testID }: { children: string; testID?: string }) {
+  return (
+    <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred, styles.hint]} testID={testID}>
       {children}
     </FontScaleText>
   );

@@ -31,6 +31,14 @@ export interface PreservedWorkerBreakdown {
   hasForeignWorkerRows: boolean;
 }
 
+/** Attendance that waits on this phone for its worker, whoever is signed in. */
+export interface WaitingAttendance extends CompleteSessionOwner {
+  /** The visit that nobody has ended. */
+  visit: { projectName: string; checkInTime: number } | null;
+  /** The office has not heard of all of it. */
+  isUnsent: boolean;
+}
+
 export interface LocalAttendanceData {
   /**
    * Deletes everything of everyone, unless its own transaction finds unsent work, dead letters or an open entry of
@@ -78,6 +86,8 @@ export interface SessionPartners {
     clearExpiredTokenQueue(): Promise<Work>;
     clearExpiredTokenQueueForWorker(companyId: string, workerId: string): Promise<Work>;
   };
+  /** Of everybody but the kiosk's workers. The visits that are open come first. */
+  waitingAttendance: { list(): Promise<WaitingAttendance[]> };
   offlineDb: LocalAttendanceData;
   /** Undefined while the offline attendance database is not in use. */
   offlineV2Store: LocalAttendanceData | undefined;

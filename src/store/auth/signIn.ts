@@ -7,9 +7,11 @@ import { officeTime } from '@/utils/time';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
+import type { CompleteSessionOwner } from './owner';
 import { replayParkedWork } from './parkedWork';
+import { askPartner } from './partners';
 import { askServer } from './serverRequest';
-import { makeWayFor, readStoredOwner, type StoredOwner } from './sessionEnd';
+import { makeWayFor, readStoredOwner } from './sessionEnd';
 import { LEGACY_LANE, readServerErrorCode } from './sessionErrors';
 import { OTHER_WORKER, placeholderEmail, SIGN_IN_REFUSALS } from './signInTexts';
 import { captureAuthTransitionEvent } from './timeline';
@@ -48,15 +50,20 @@ function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): Auth
   };
 }
 
+interface Holder {
+  owner: CompleteSessionOwner;
+  name: string | null;
+}
+
 /** Null when the link's worker takes nobody's place. */
-function questionBefore(holder: StoredOwner | null, invited: unknown): TokenSignInResult | null {
+function questionBefore(holder: Holder | null, invited: unknown): TokenSignInResult | null {
   const worker = isRecord(invited) ? invited : {};
   if (!holder || !textOf(worker._id) || worker._id === holder.owner.workerId) return null;
   return {
     success: false,
     error: SIGN_IN_REFUSALS[OTHER_WORKER],
     errorCode: OTHER_WORKER,
-    otherWorker: { signedIn: holder.name, invited: textOf(worker.name) ?? '' },
+    otherWorker: { holder: holder.owner, signedIn: holder.name, invited: textOf(worker.name) ?? '' },
   };
 }
 
@@ -71,9 +78,17 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
   /** A link works once: an accepted answer that could not be stored waits here for the worker's next try. */
   let unstored: { token: string; answer: PlainRecord } | null = null;
 
+  /** Whose the phone is: the office may have signed him out in the middle of his shift. */
+  async function findHolder(): Promise<Holder | null> {
+    const stored = await readStoredOwner();
+    if (stored) return stored;
+    const [waiting] = (await askPartner(async () => partners.find('waitingAttendance')?.list())) ?? [];
+    return waiting ? { owner: { companyId: waiting.companyId, workerId: waiting.workerId }, name: null } : null;
+  }
+
   async function exchange(
     token: string,
-    holder: StoredOwner | null,
+    holder: Holder | null,
   ): Promise<{ accepted: PlainRecord } | { refused: TokenSignInResult }> {
     const deviceInfo = await buildWorkerSessionDeviceInfo();
     const facts = {
@@ -156,7 +171,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       await captureLegacyOwnerBeforeAuthChange();
       const hasToken = typeof token === 'string' && token !== '';
       await captureAuthTransitionEvent({ code: 'login_with_token_started', metadata: { hasToken } });
-      const readHolder = async () => (takesOver ? null : readStoredOwner());
+      const readHolder = async () => (takesOver ? null : findHolder());
       const exchanged =
         unstored?.token === token ? { accepted: unstored.answer } : await exchange(token, await readHolder());
       if ('refused' in exchanged) return exchanged.refused;

@@ -3,6 +3,7 @@ import type {
   WorkerNoticeChoice,
   WorkerNoticeStatus,
 } from '@/services/workerSession/workerNoticeClient';
+import type { CompleteSessionOwner } from './owner';
 
 export type { WorkerNoticeChoice, WorkerNoticeStatus };
 
@@ -57,14 +58,22 @@ export interface AuthFields {
   workerNotice: WorkerNoticeStatus | null;
 }
 
+/** Whose place a link's worker would take on this phone. */
+export interface OtherWorker {
+  holder: CompleteSessionOwner;
+  /** Null where he is signed in no more, and only his attendance is still here. */
+  signedIn: string | null;
+  invited: string;
+}
+
 export interface TokenSignInResult {
   success: boolean;
   /** For the worker to read. */
   error?: string;
   errorCode?: string;
   clerkSignInToken?: unknown;
-  /** With the code "other_worker_signed_in": the names of both. */
-  otherWorker?: { signedIn: string; invited: string };
+  /** With the code "other_worker_signed_in". */
+  otherWorker?: OtherWorker;
 }
 
 export type NoticeAcknowledgmentInput = Omit<WorkerNoticeAcknowledgment, 'deviceInfo'>;
@@ -75,8 +84,9 @@ export interface AuthActions {
   /** Always rejects: there is no demonstration sign-in. */
   loginAsDemo(role: string): Promise<void>;
   /**
-   * Never rejects. Anybody may have sent the link: over another worker it signs in only with `takesOver`, once whoever
-   * holds the phone has read both names and agreed. Until then nothing changes, and the link stays good.
+   * Never rejects. Anybody may have sent the link: over a worker who is signed in, or whose attendance still waits on
+   * this phone, it signs in only with `takesOver`, once whoever holds the phone has agreed. Until then nothing changes,
+   * and the link stays good.
    */
   loginWithToken(token: string, options?: { takesOver?: boolean }): Promise<TokenSignInResult>;
   /** True only when the server accepted the session. */
