@@ -1,6 +1,13 @@
 import { type CompleteSessionOwner, isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
-import { itemsOfType, LEAVE_TYPES, type LeaveType, type PendingSubmission, type SubmissionType } from './types';
+import {
+  itemsOfType,
+  LEAVE_TYPES,
+  type LeaveRequestSubmission,
+  type LeaveType,
+  type PendingSubmission,
+  type SubmissionType,
+} from './types';
 
 export const MAX_LEAVE_NOTES = 5000;
 const MAX_ID = 180;
@@ -24,7 +31,12 @@ function fingerprintOf(payload: unknown): string {
   if (!isLeaveType(type) || !isPeriod || (notes !== undefined && !isLeaveNotes(notes))) {
     throw new Error('invalid_leave_request_payload');
   }
-  return JSON.stringify([type, startDate, endDate, trimmedOrNull(notes)]);
+  // The compiler asks for every field: one that is missing here would let a changed request pass for the same.
+  const told = { type, startDate, endDate, notes: trimmedOrNull(notes) } satisfies Record<
+    keyof LeaveRequestSubmission,
+    unknown
+  >;
+  return JSON.stringify(told);
 }
 
 /** One id names one request of one worker. */
