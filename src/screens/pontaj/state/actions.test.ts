@@ -133,7 +133,7 @@ describe('the start button', () => {
     'with %d dead letters offers %j against a visit that seems open',
     async (offlineV2DeadLetterCount, buttons, resets) => {
       jest.spyOn(offlineSyncService, 'getStatus').mockReturnValue({ offlineV2DeadLetterCount } as SyncStatus);
-      checkIn.mockResolvedValue({ success: false, error: 'Ești deja pontat. Fă check-out mai întâi.' });
+      checkIn.mockResolvedValue({ success: false, error: 'Ești pontat.', errorCode: 'already_checked_in' });
       answer = () => (alerts.at(-1)!.buttons ?? ['OK']).length - 1;
       await actions.handleCheckIn();
       await answered();

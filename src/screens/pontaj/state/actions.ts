@@ -232,7 +232,7 @@ export class PontajActions {
       return tellCheckedIn(result, needsApproval, await canSend());
     }
     const refusal = explainRefusal(result, NOT_RECORDED);
-    if (/deja pontat|check-out/.test(refusal)) void this.resolveConflict(refusal);
+    if (result.errorCode === 'already_checked_in') void this.resolveConflict(refusal);
     else tellFailure('Eroare', refusal);
   }
 

@@ -65,7 +65,7 @@ export interface CheckInResult {
   /** For the worker, or the native core's own reason. */
   error?: string;
   /** "native_core_failed" when the core broke off: the error is in its own words, and the visit may be recorded. */
-  errorCode?: 'not_saved_storage_full' | 'local_storage_write_failed' | 'native_core_failed';
+  errorCode?: 'not_saved_storage_full' | 'local_storage_write_failed' | 'native_core_failed' | 'already_checked_in';
   entry?: TimeEntry;
   replicationStatus?: 'queued_for_sync' | 'local_saved_not_replicated';
   /** "D" waits for a supervisor. */

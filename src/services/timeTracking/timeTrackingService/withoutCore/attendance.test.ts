@@ -157,7 +157,7 @@ test('a refused check-out by hand is answered also when the phone never says tha
 test('a visit that was forgotten over night is left to the office, and the next one begins', async () => {
   await checkIn();
   now += 24 * HOUR;
-  expect(await checkIn()).toMatchObject({ error: 'Ești deja pontat. Fă check-out mai întâi.' });
+  expect(await checkIn()).toMatchObject({ errorCode: 'already_checked_in' });
   expect(await service.checkOut()).toMatchObject({ success: false, error: expect.stringContaining('Biroul') });
   expect(await checkIn()).toMatchObject({ success: true });
   now += 16 * HOUR;

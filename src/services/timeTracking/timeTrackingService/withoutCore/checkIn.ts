@@ -94,7 +94,7 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
   }
   if (service.activeSession) {
     if (serverEntry !== null || hasPendingSync()) {
-      return refuse({ error: 'Ești deja pontat. Fă check-out mai întâi.' });
+      return refuse({ error: 'Ești deja pontat. Fă check-out mai întâi.', errorCode: 'already_checked_in' });
     }
     await service.forceReset(false);
   }
