@@ -1,12 +1,12 @@
 import { clock } from '#platform/clock';
 import { recordsOf } from './plainData';
 import { getRomaniaWeekDayKeys, type Time, toRomaniaDateKey } from './romaniaDay';
+import { raisedByOffice, type WorkedVisit, workedHours } from './workedHours';
 
 export { getRomaniaWeekDayKeys, toRomaniaDateKey } from './romaniaDay';
 
-export interface WeekEntry {
+export interface WeekEntry extends WorkedVisit {
   date?: Time;
-  hoursWorked?: number | null;
   operationalState?: string | null;
   /** An ambiguous duplicate, whose hours must not be counted. */
   hoursExcludedFromTotals?: boolean | null;
@@ -89,12 +89,11 @@ export function deriveWeekHoursByDate(entries: Entries, options: WeekOptions = {
   const now = options.now ?? clock.now();
   const weekKeys = getRomaniaWeekDayKeys(now);
   const hoursByDate = new Map<string, number>();
-  const raise = (day: string, hours: number) => hoursByDate.set(day, Math.max(hoursByDate.get(day) ?? 0, hours));
 
   for (const entry of recordsOf(entries)) {
     const day = dayOf(entry);
     if (!weekKeys.includes(day)) continue;
-    const hours = isDoubtful(entry) ? 0 : knownHours(entry.hoursWorked);
+    const hours = isDoubtful(entry) ? 0 : knownHours(workedHours(entry));
     hoursByDate.set(day, (hoursByDate.get(day) ?? 0) + hours);
   }
 
@@ -102,12 +101,15 @@ export function deriveWeekHoursByDate(entries: Entries, options: WeekOptions = {
   const doubtfulDays = daysWith(isDoubtful, entries, weekKeys);
   for (const item of recordsOf(options.serverDailyHours)) {
     const day = dayOf(item);
-    if (weekKeys.includes(day) && !doubtfulDays.includes(day)) raise(day, knownHours(item.hours));
+    if (!weekKeys.includes(day) || doubtfulDays.includes(day)) continue;
+    hoursByDate.set(day, raisedByOffice(hoursByDate.get(day) ?? 0, knownHours(item.hours)));
   }
 
   const activeHours = knownHours(options.activeSessionHours);
   const activeDay = options.activeSessionDay ?? toRomaniaDateKey(now);
-  if (activeHours > 0 && weekKeys.includes(activeDay)) raise(activeDay, activeHours);
+  if (activeHours > 0 && weekKeys.includes(activeDay)) {
+    hoursByDate.set(activeDay, Math.max(hoursByDate.get(activeDay) ?? 0, activeHours));
+  }
   return hoursByDate;
 }
 
@@ -129,7 +131,7 @@ export function deriveWeekStats(entries: Entries, options: WeekOptions = {}): We
     daysWith(isDoubtful, entries, weekKeys).length > 0 ||
     options.serverHoursCompleteness === 'partial' ||
     options.localHoursCompleteness === 'partial';
-  const totalHours = isPartial ? sum : Math.max(knownHours(options.serverWeekHours), sum);
+  const totalHours = isPartial ? sum : raisedByOffice(sum, knownHours(options.serverWeekHours));
 
   return {
     totalHours,

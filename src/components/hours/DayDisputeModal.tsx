@@ -15,7 +15,7 @@ interface DayDisputeModalProps
 export const DayDisputeModal = memo(({ entries, ...form }: DayDisputeModalProps) => {
   const { companyId, workerId, sessionToken } = useSessionOwner();
   const weekEntries = useMemo(
-    () => withoutShadowed(entries).map(({ date, hoursWorked }) => ({ date: toRomaniaDateKey(date), hoursWorked })),
+    () => withoutShadowed(entries).map((entry) => ({ ...entry, date: toRomaniaDateKey(entry.date) })),
     [entries],
   );
   if (!workerId) return null;

@@ -1,8 +1,8 @@
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
-import { finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
+import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 import { deductedBreakMinutes, isRunningShift, isSettledByOffice } from './entryStatus';
 
@@ -71,7 +71,7 @@ export function describeRecentEntry(entry: WordedEntry, now: number = phoneTime.
     const hoursLabel = copy(isStaleOpen ? 'Neînchis' : 'În tură');
     return { isOpen: true, isStaleOpen, timeLabel: copy('de la {{time}}', { time: start }), hoursLabel };
   }
-  const hours = finiteOrNull(entry.hoursWorked) ?? -1;
+  const hours = workedHours(entry) ?? -1;
   const hoursLabel = formatKnownHours(hours >= 0 ? hours : null);
   return { isOpen: false, timeLabel: `${start} → ${clockTime(checkOut)}`, hoursLabel };
 }

@@ -2,6 +2,7 @@ import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap
 import { dayKeysOfMonth } from '@/utils/calendarMonth';
 import { lenientNumber, recordsOf } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
 import { isRunningShift, type JudgedEntry, type VisitTimes, withoutShadowed } from './entryStatus';
 
 /** From the worst to the best: a day is as good as its worst entry. */
@@ -95,7 +96,7 @@ export function buildMonthLedger({ entries, payrollDays, monthKey, now }: MonthL
 }
 
 function buildDay(dayKey: string, now: number, entries: LedgerEntry[], payroll?: PayrollDay): MonthLedgerDay {
-  const entryHours = sumOf(entries, ({ hoursWorked }) => lenientNumber(hoursWorked));
+  const entryHours = sumOf(entries, workedHours);
   const payrollHours = minutesAsHours(payroll?.workedMinutes) ?? 0;
   const hours = payrollHours > 0 ? payrollHours : Math.max(0, entryHours);
   const leave = (payroll?.leaveType ?? null) !== null && payroll?.leaveStatus !== 'rejected' ? payroll : null;

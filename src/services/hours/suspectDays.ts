@@ -4,6 +4,7 @@ import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit'
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import { isAwaitingOffice, isRefusedByOffice, type VisitTimes } from './entryStatus';
 import { type DayState, type MonthLedger, type MonthLedgerDay, sumOf } from './monthLedger';
@@ -117,7 +118,7 @@ export function findSuspectDays(
 
 const isUndecided = (visit: AttendanceHistoryRow) => visit.checkOut === null || isAwaitingOffice(visit);
 
-const hoursOnPhone = (visit: AttendanceHistoryRow) => (isRefusedByOffice(visit) ? 0 : visit.hoursWorked);
+const hoursOnPhone = (visit: AttendanceHistoryRow) => (isRefusedByOffice(visit) ? 0 : workedHours(visit));
 
 /** The message is for the office, and so Romanian in every language. */
 function toSuspect({ dayKey, hours }: MonthLedgerDay, presence: SampleDayGroup): SuspectDay {

@@ -14,6 +14,7 @@ import type { ActiveSession } from '@/services/attendanceCore/activeSessionPoint
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { applyClockOffset } from '@/utils/time/captureSkew';
+import { workedHours } from '@/utils/workedHours';
 import { isRefusedByOffice, type VisitTimes } from './entryStatus';
 
 const HOUR_MS = 3_600_000;
@@ -185,7 +186,7 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   if (isOpenHere && !isOpenThere) return { ...row, ...visit, _id: row._id, __local: visit._isLocal, hasConflict: true };
   const lacksDeparture = isOpenThere && !isOpenHere;
   if (visit.syncState === 'resolved_by_review' || (isSettledByPerson(row) && !lacksDeparture)) {
-    const areHoursOther = (row.hoursWorked ?? null) !== visit.hoursWorked;
+    const areHoursOther = workedHours(row) !== workedHours(visit);
     return {
       ...row,
       _phoneObservation: { ...visit },

@@ -1,7 +1,7 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
-import { finiteOrNull } from '@/utils/plainData';
 import { asClockStandsNow } from '@/utils/time';
+import { workedHours } from '@/utils/workedHours';
 import { isAwaitingOffice, isRefusedByOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
@@ -60,9 +60,9 @@ function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] 
 
 /** An open visit has hours only on the phone, and only while it may still run: then `now` is given. */
 function hoursOf(entry: WordedEntry, now?: number): number | null {
-  const { operationalState, checkIn, checkOut, hoursWorked, clockOffsetMs } = entry;
+  const { operationalState, checkIn, checkOut, clockOffsetMs } = entry;
   if (operationalState === 'interrupted') return null;
-  if (checkOut || !checkIn) return notNegative(finiteOrNull(hoursWorked));
+  if (checkOut || !checkIn) return notNegative(workedHours(entry));
   const isRunning = now !== undefined && isRunningShift(entry, now);
   return isRunning ? notNegative((now - asClockStandsNow(checkIn, clockOffsetMs)) / HOUR_MS) : null;
 }

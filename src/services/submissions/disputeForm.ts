@@ -1,6 +1,7 @@
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
 import { LONGEST_DAY_MINUTES, parseWorkerDuration } from './workerDuration';
 
@@ -25,10 +26,9 @@ export interface DisputeFields {
   message: string;
 }
 
-export interface DisputedEntry {
+export interface DisputedEntry extends WorkedVisit {
   /** Counts only as a text, best the Romania day key. */
   date?: unknown;
-  hoursWorked?: number | null;
 }
 
 /** What each type asks beside the description. What was typed for another type stays in the form, and is not sent. */
@@ -64,7 +64,7 @@ export function readTypedDay(text: string, now: number): number | null {
 export function recordedHoursOf(entries: readonly DisputedEntry[], day: number): number | undefined {
   const dayKey = toRomaniaDateKey(day);
   const ofDay = entries.filter(({ date }) => typeof date === 'string' && toRomaniaDateKey(date) === dayKey);
-  return ofDay.length > 0 ? ofDay.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0) : undefined;
+  return ofDay.length > 0 ? ofDay.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0) : undefined;
 }
 
 /** The instant at which a clock in Romania showed this time on the day; none for no time or an impossible one. */

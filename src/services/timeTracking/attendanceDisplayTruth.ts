@@ -13,6 +13,7 @@ import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { applyClockOffset, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { raisedByOffice, workedHours } from '@/utils/workedHours';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -116,7 +117,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const dayKey = toRomaniaDateKey(runningFrom ?? endedNight?.date ?? now);
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
-  const baseHours = isReady ? Math.max(day.closedHours, isToldByServer ? serverHours : 0) : 0;
+  const baseHours = isReady ? raisedByOffice(day.closedHours, isToldByServer ? serverHours : 0) : 0;
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
@@ -175,17 +176,17 @@ function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }:
 /** Null once another visit of today has hours, or wants them. */
 function findNightEndedOn(today: string, visits: readonly ShownEntry[]): ShownEntry | null {
   const { hasUnknownDeparture, closedHours } = readDay(visits, today);
-  const night = visits.find((visit) => toRomaniaDateKey(visit.checkOut) === today && knownHours(visit.hoursWorked) > 0);
+  const night = visits.find((visit) => toRomaniaDateKey(visit.checkOut) === today && hoursOf(visit) > 0);
   return (!hasUnknownDeparture && closedHours === 0 && night) || null;
 }
 
 function readDay(rows: readonly ShownEntry[], dayKey: string) {
   const ofDay = rows.filter((row) => toRomaniaDateKey(row.date) === dayKey && !row.hoursExcludedFromTotals);
   const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
-  const counted = closed.filter(({ hoursWorked }) => knownHours(hoursWorked) > 0);
+  const counted = closed.filter((visit) => hoursOf(visit) > 0);
   return {
     hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),
-    closedHours: counted.reduce((sum, { hoursWorked }) => sum + knownHours(hoursWorked), 0),
+    closedHours: counted.reduce((sum, visit) => sum + hoursOf(visit), 0),
     arrivals: counted.flatMap(({ checkIn }) => checkIn ?? []),
     departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
   };
@@ -193,6 +194,8 @@ function readDay(rows: readonly ShownEntry[], dayKey: string) {
 
 const earliestOf = (times: number[]) => (times.length > 0 ? Math.min(...times) : null);
 const latestOf = (times: number[]) => (times.length > 0 ? Math.max(...times) : null);
+
+const hoursOf = (visit: ShownEntry) => knownHours(workedHours(visit));
 
 function knownHours(value: unknown): number {
   return Math.max(0, finiteOrNull(value) ?? 0);

@@ -1,0 +1,75 @@
+import { recordedHoursOf } from '@/services/submissions/disputeForm';
+import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { deriveWeekStats } from '@/utils/workerWeekStats';
+import { describeRecentEntry } from './entryWording';
+import { buildMonthLedger } from './monthLedger';
+import { mergeLocalEntries } from './timeEntryDisplay';
+import { buildWorkerCalendar } from './workerCalendar';
+
+const DAY = '2026-06-15';
+const checkIn = romaniaWallTimeToInstant(DAY, 8);
+const checkOut = checkIn + 71.6 * 60_000;
+const now = checkIn + 10 * 3_600_000;
+const owner = { companyId: 'firma', workerId: 'ion' };
+/** As the office tells it: 1.1933 hours are 1.19 there. */
+const served = { ...owner, _id: 'visit', date: DAY, dayKey: DAY, checkIn, checkOut, hoursWorked: 1.19 };
+
+const month = { monthKey: '2026-06', now, payrollDays: [] };
+const dayOf = <Day extends { dayKey: string }>({ days }: { days: Day[] }) => days.find(({ dayKey }) => dayKey === DAY)!;
+const calendar = () =>
+  buildWorkerCalendar({
+    ...month,
+    localEntries: [],
+    localComplete: true,
+    serverEntries: [served],
+    serverComplete: true,
+  });
+
+test.each<[string, () => number | null | undefined]>([
+  ['the calendar', () => dayOf(calendar()).hours],
+  ['the day in the calendar', () => dayOf(calendar()).serverHours],
+  ['the list of hours', () => dayOf(buildMonthLedger({ ...month, entries: [served] })).hours],
+  ['the week', () => deriveWeekStats([served], { now }).totalHours],
+  ['a complaint', () => recordedHoursOf([served], checkIn)],
+  [
+    'home',
+    () =>
+      deriveAttendanceDisplayTruth({
+        now,
+        ...{ currentCompanyId: 'firma', currentWorkerId: 'ion' },
+        canonical: { readState: 'ready', latestEntry: null, activeEntry: null, rows: [], coverage: 'complete' },
+        entries: mergeLocalEntries([served], []),
+      }).todayHours,
+  ],
+])('a visit that the office tells in hundredths of an hour lasted as long as the receipt said: %s', (_, hours) => {
+  expect(formatHoursMinutes(hours()!)).toBe('1h 12m');
+});
+
+test.each([
+  ['as the office tells it', {}, '1h 12m'],
+  ['with a break', { breakMinutes: 30, hoursWorked: 0.69 }, '42 min'],
+  ['whose hours the office has corrected', { hoursWorked: 1 }, '1h 0m'],
+])('an entry of the list says how long it lasted: %s', (_, changes, label) => {
+  expect(describeRecentEntry({ ...served, ...changes }, now).hoursLabel).toBe(label);
+});
+
+test('nor do totals of the office add a minute by its rounding', () => {
+  const entry = { ...served, checkOut: checkIn + 480.4 * 60_000, hoursWorked: 8.01 };
+  const home = deriveAttendanceDisplayTruth({
+    now,
+    ...{ currentCompanyId: 'firma', currentWorkerId: 'ion' },
+    canonical: { readState: 'ready', latestEntry: null, activeEntry: null, rows: [], coverage: 'complete' },
+    entries: [entry],
+    server: { todayHours: 8.01 },
+  });
+  const week = deriveWeekStats([entry], {
+    now,
+    serverDailyHours: [{ date: DAY, hours: 8.01 }],
+    serverWeekHours: 8.01,
+  });
+  expect([home.todayHours, week.days[0]!.hours, week.totalHours].map(formatHoursMinutes)).toEqual(
+    Array(3).fill('8h 0m'),
+  );
+});
