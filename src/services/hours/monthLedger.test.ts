@@ -9,8 +9,9 @@ import { phoneRow, serverEntry } from './testing';
 const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
 const approved = { payrollStatus: 'approved' };
 
+const NOW = romaniaWallTimeToInstant(TODAY, 12);
 const ledgerOf = (entries: LedgerEntry[], payrollDays: PayrollDay[] = []) =>
-  buildMonthLedger({ entries, payrollDays, monthKey: '2026-06', now: romaniaWallTimeToInstant(TODAY, 12) });
+  buildMonthLedger({ entries, payrollDays, monthKey: '2026-06', now: NOW });
 
 describe('a day of the ledger', () => {
   const two = [serverEntry(DAY, 7, 3, approved), serverEntry(DAY, 12, 4, approved)];
@@ -107,6 +108,7 @@ describe('suspect days', () => {
     const find = (stamps: ReturnType<typeof seen>, entries: LedgerEntry[], visits: AttendanceHistoryRow[]) =>
       findSuspectDays(ledgerOf(entries), groupSampleRowsByDay(stamps, nightShiftsOf([...entries, ...visits])), {
         visits,
+        now: NOW,
       });
     const night = (day: string, hours: number) =>
       seen(day, 60, hours * 60).map((stamp) => ({ ...stamp, timestamp: stamp.timestamp + 15 * 3_600_000 }));
@@ -138,11 +140,26 @@ describe('suspect days', () => {
     test.each<[string, Partial<AttendanceHistoryRow>, number | null, string[]]>([
       ['unsent', { syncState: 'pending' }, 8, []],
       ['in review', { needsReview: true, syncState: 'failed' }, 2, []],
-      ['left at an unknown time', { operationalState: 'interrupted' }, null, []],
+      ['left open since then', {}, null, [DAY]],
+      ['left at an unknown time', { operationalState: 'interrupted', needsReview: true }, null, [DAY]],
+      ['whose unknown end the office has decided', { operationalState: 'interrupted' }, null, []],
       ['sent, and not yet in the list of the server', {}, 8, []],
       ['refused by the office', { isWithdrawn: true }, 8, [DAY]],
     ])('a visit %s', (_, changes, hours, suspects) => {
       expect(days(find(seen(DAY, 25, 480), [], [phoneRow(DAY, 7, hours, changes)]))).toEqual(suspects);
+    });
+  });
+
+  test('who left without a word is asked about it the next morning, also by a phone that never saw him', () => {
+    const lastOfMonth = phoneRow('2026-05-31', 8, null);
+    const [suspect, ...others] = findSuspectDays(ledgerOf([]), [], {
+      visits: [lastOfMonth, phoneRow(TODAY, 7, null)],
+      now: NOW,
+    });
+    expect(others).toEqual([]);
+    expect(suspect).toMatchObject({
+      dayKey: '2026-05-31',
+      suggestedDispute: { prefillMessage: 'Pe 31 mai am venit la muncă la 08:00, dar pontajul nu are ora plecării.' },
     });
   });
 

@@ -4,9 +4,10 @@ import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit'
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
-import { isAwaitingOffice, isRefusedByOffice, type VisitTimes } from './entryStatus';
+import { isAwaitingOffice, isRefusedByOffice, isRunningShift, type VisitTimes } from './entryStatus';
 import { type DayState, type MonthLedger, type MonthLedgerDay, sumOf } from './monthLedger';
 
 export interface SampleDayGroup {
@@ -19,11 +20,14 @@ export interface SampleDayGroup {
   presenceSpanMinutes: number;
 }
 
-/** A day on which the phone saw the worker at a site for far longer than the server has hours. */
+/**
+ * A day on which the phone saw the worker at a site for far longer than the server has hours, or of which nobody knows when
+ * he left.
+ */
 export interface SuspectDay {
   dayKey: string;
-  reason: 'no_entry_with_presence' | 'short_entry_vs_presence';
-  evidenceSummary: Pick<SampleDayGroup, 'firstSeen' | 'lastSeen' | 'presenceSpanMinutes'>;
+  reason: 'no_entry_with_presence' | 'short_entry_vs_presence' | 'visit_without_end';
+  evidenceSummary?: Pick<SampleDayGroup, 'firstSeen' | 'lastSeen' | 'presenceSpanMinutes'>;
   suggestedDispute: { type: 'missing_hours' | 'wrong_hours'; date: number; prefillMessage: string };
 }
 
@@ -98,29 +102,59 @@ export function findSuspectDays(
     minInZoneSamples = 20,
     minSpanMinutes = 60,
     visits = [],
-  }: { minInZoneSamples?: number; minSpanMinutes?: number; visits?: readonly AttendanceHistoryRow[] } = {},
+    now = phoneTime.now(),
+  }: {
+    minInZoneSamples?: number;
+    minSpanMinutes?: number;
+    visits?: readonly AttendanceHistoryRow[];
+    now?: number;
+  } = {},
 ): SuspectDay[] {
   const presences = new Map(groups.map((group) => [group.dayKey, group]));
-  return ledger.days
-    .flatMap((day) => {
-      const presence = presences.get(day.dayKey);
-      if (!presence || NEVER_SUSPECT.includes(day.state)) return [];
-      const { inZoneSamples, presenceSpanMinutes } = presence;
-      const wasThere = inZoneSamples >= minInZoneSamples && presenceSpanMinutes >= minSpanMinutes;
-      const recorded = visits.filter(({ date }) => date === day.dayKey);
-      if (!wasThere || recorded.some(isUndecided)) return [];
-      const hours = Math.max(day.hours, sumOf(recorded, hoursOnPhone));
-      return hours <= 0 || hours < presenceSpanMinutes / 60 / 2 ? [toSuspect({ ...day, hours }, presence)] : [];
-    })
+  // Of any month: on the first, yesterday was in the last one.
+  const withoutEnd = visits
+    .filter((visit) => lacksEnd(visit, now))
+    .map((visit) => [visit.date, askEnd(visit)] as const);
+  const withFewHours = ledger.days.flatMap((day) => {
+    const presence = presences.get(day.dayKey);
+    if (!presence || NEVER_SUSPECT.includes(day.state)) return [];
+    const { inZoneSamples, presenceSpanMinutes } = presence;
+    const wasThere = inZoneSamples >= minInZoneSamples && presenceSpanMinutes >= minSpanMinutes;
+    const recorded = visits.filter(({ date }) => date === day.dayKey);
+    if (!wasThere || recorded.some(isUndecided)) return [];
+    const hours = Math.max(day.hours, sumOf(recorded, hoursOnPhone));
+    return hours <= 0 || hours < presenceSpanMinutes / 60 / 2 ? [toSuspect({ ...day, hours }, presence)] : [];
+  });
+  return [...new Map(withoutEnd).values(), ...withFewHours]
     .sort((one, other) => other.dayKey.localeCompare(one.dayKey))
     .slice(0, MOST_SUSPECTS);
 }
+
+/** He left without a word, and the office has yet to say when. */
+const lacksEnd = (visit: AttendanceHistoryRow, now: number) =>
+  visit.checkOut === null &&
+  (visit.needsReview || visit.operationalState === 'active') &&
+  !isRunningShift(visit, now) &&
+  !isRefusedByOffice(visit);
 
 const isUndecided = (visit: AttendanceHistoryRow) => visit.checkOut === null || isAwaitingOffice(visit);
 
 const hoursOnPhone = (visit: AttendanceHistoryRow) => (isRefusedByOffice(visit) ? 0 : workedHours(visit));
 
-/** The message is for the office, and so Romanian in every language. */
+function askEnd({ date, checkIn }: AttendanceHistoryRow): SuspectDay {
+  const day = formatRomaniaDay(date, { day: 'numeric', month: 'long' });
+  return {
+    dayKey: date,
+    reason: 'visit_without_end',
+    suggestedDispute: {
+      type: 'missing_hours',
+      date: getRomaniaDayStart(date),
+      prefillMessage: `Pe ${day} am venit la muncă la ${formatWorkerTime(checkIn)}, dar pontajul nu are ora plecării.`,
+    },
+  };
+}
+
+/** The messages are for the office, and so Romanian in every language. */
 function toSuspect({ dayKey, hours }: MonthLedgerDay, presence: SampleDayGroup): SuspectDay {
   const { firstSeen, lastSeen, presenceSpanMinutes } = presence;
   const date = formatRomaniaDay(dayKey, { day: 'numeric', month: 'long' });
