@@ -17,6 +17,7 @@ const asked = (status: RestoreReceipt['status']): RestoreSnapshot => ({
 });
 
 const inspect = jest.spyOn(attendanceRestoreForeground, 'inspect');
+const isTaken = jest.spyOn(attendanceRestoreForeground, 'isTaken');
 const run = jest.spyOn(attendanceRestoreForeground, 'run');
 const list = jest.spyOn(attendanceRestoreService, 'list');
 
@@ -24,6 +25,7 @@ const show = () => showSignedIn(<RecoveryRestoreContent onBack={jest.fn()} onOpe
 
 beforeEach(() => {
   for (const call of [inspect, run, list]) call.mockReset();
+  isTaken.mockResolvedValue(false);
   list.mockResolvedValue({ candidates: [candidate], isDone: true, nextCursor: null });
 });
 
@@ -39,6 +41,16 @@ test('a copy is chosen, asked for, and shown with the code that the worker reads
   await screen.findByText('Așteaptă aprobarea firmei');
   screen.getByText('0123abcd');
   expect(request).toHaveBeenCalledWith(candidate);
+});
+
+test('who has worked with this phone already hears before he asks for a copy that none can be added', async () => {
+  inspect.mockResolvedValue(nothing);
+  isTaken.mockResolvedValue(true);
+  await show();
+  await screen.findByText('Telefonul are deja pontaje');
+  expect(screen.queryByText(/^Copia din/)).toBeNull();
+  expect(screen.queryByTestId('restore-refresh')).toBeNull();
+  screen.getByTestId('restore-support');
 });
 
 test('a page without copies leads to the older ones', async () => {

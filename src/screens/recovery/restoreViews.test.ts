@@ -53,7 +53,7 @@ test('a review after the move does not look like one before it', () => {
 test.each([
   ['review', false, 'restore_hold_scope_changed'],
   ['update', false, 'restore_hold_unsupported'],
-  ['nonempty', true, 'Atomic transaction failed [restore_capture_hold]: recovery_restore_target_not_empty'],
+  ['nonempty', false, 'Atomic transaction failed [restore_capture_hold]: recovery_restore_target_not_empty'],
   ['space', true, 'recovery_restore_storage_reserve'],
   ['review', false, 'recovery_restore_storage_unknown'],
   ['access', false, 'recovery_owner_changed'],

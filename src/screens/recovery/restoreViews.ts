@@ -179,7 +179,7 @@ const FAILURES = {
   },
   nonempty: {
     markers: ['recovery_restore_target_not_empty', 'restore_hold_local_data'],
-    canRetry: true,
+    canRetry: false,
     title: 'Telefonul are deja pontaje',
     body: 'Le păstrăm. Nu putem adăuga această copie peste datele existente. Cere ajutor firmei.',
   },

@@ -49,6 +49,7 @@ async function inspect(): Promise<Content> {
 }
 
 async function browse(snapshot: RestoreSnapshot, cursor: string | null): Promise<Content> {
+  demand(!(await attendanceRestoreForeground.isTaken()), 'recovery_restore_target_not_empty');
   return { snapshot, browsing: true, cursor, page: await attendanceRestoreService.list(cursor) };
 }
 

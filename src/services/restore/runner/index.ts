@@ -90,6 +90,9 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
     /** Whether nothing can be recorded, also without a connection. */
     isHeld: async () => (await dependencies.local.read()) !== null,
 
+    /** It has attendance of its own, over which no copy can be laid. */
+    isTaken: () => dependencies.local.holdsAttendance(),
+
     freePhone: (isForeground: () => boolean) => alone(() => freePhone(dependencies, isForeground)),
 
     releaseEnded: () => alone(() => releaseEnded(dependencies)),

@@ -137,6 +137,9 @@ export async function runRestore(
     await requireHolds(scope);
     publish({ stage: 'transferring' });
     await transfer(scope, receipt.transfer);
+  } else {
+    // The move would only find that out after the long preparation.
+    demand(!(await step(local.holdsAttendance())), 'recovery_restore_target_not_empty');
   }
   demand(draft.transfer || !receipt.transfer, 'recovery_restore_transfer_intent_missing');
 

@@ -44,11 +44,13 @@ test('a worker who looks away stops the restore, and what he had prepared is sti
   expect(await readHold()).toBeNull();
 });
 
-test('a phone with attendance of its own keeps it: nothing moves, and the request can be cancelled', async () => {
+test('a phone with attendance of its own keeps it: nothing is prepared, and the request can be cancelled', async () => {
   const receipt = await world.approvedRestore();
   const now = Date.now();
+  expect(await attendanceRestoreForeground.isTaken()).toBe(false);
   await recordVisit({ workerId: ION, checkIn: now - 1000, checkOut: now });
-  await expect(run(receipt, 'restore')).rejects.toThrow('recovery_restore_target_not_empty');
+  expect(await attendanceRestoreForeground.isTaken()).toBe(true);
+  await expect(run(receipt, 'prepare')).rejects.toThrow('recovery_restore_target_not_empty');
   expect((await attendanceRestoreForeground.inspect()).receipt).toEqual(receipt);
   const cancelled = await attendanceRestoreForeground.cancel(receipt, isForeground);
   expect([cancelled.status, await readHold()]).toEqual(['cancelled', null]);
