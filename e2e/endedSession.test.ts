@@ -84,6 +84,29 @@ test('so does one who has to sign in again while the phone still holds his sessi
   await part('check-in-btn').waitFor();
 });
 
+test('so does one whom an update keeps from everything else, before he installs it', async () => {
+  const company = DEMONSTRATION.company;
+  phone.standOn(aviatiei);
+  await checkIn();
+  await phone.pass(HOUR);
+  phone.office.setVersionGate({ companyId: company, gate: { upgradeRequired: true } });
+  for (const state of ['background', 'active'] as const) phone.control.application.setState(state);
+  await phone.page.getByText('Actualizare obligatorie').waitFor();
+  phone.control.network.disconnect();
+  await phone.kill();
+  await phone.open();
+  await endVisit();
+  const leftAt = phone.control.time.now();
+  await phone.kill();
+  await phone.pass(3 * HOUR);
+
+  phone.control.network.connect();
+  phone.office.setVersionGate({ companyId: company, gate: null });
+  await phone.open();
+  await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 10_000);
+  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
+});
+
 describe('whom his phone records alone', () => {
   const automatic = phoneInBrowser();
 

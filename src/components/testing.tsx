@@ -7,7 +7,7 @@ import { useAuthStore } from '@/store/authStore';
 
 const METRICS = { frame: { x: 0, y: 0, width: 390, height: 800 }, insets: { top: 0, left: 0, right: 0, bottom: 0 } };
 
-const Phone = ({ children }: { children: ReactNode }) => (
+export const Phone = ({ children }: { children: ReactNode }) => (
   <SafeAreaProvider initialMetrics={METRICS}>{children}</SafeAreaProvider>
 );
 

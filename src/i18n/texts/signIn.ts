@@ -22,6 +22,8 @@ export const signInTexts = {
   'Am terminat': 'I have finished',
   'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.':
     'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you sign in.',
+  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce actualizezi aplicația.':
+    'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you update the app.',
 
   'Verificăm invitația în siguranță.': 'We are checking your invitation securely.',
   'Se autentifică…': 'Signing in…',

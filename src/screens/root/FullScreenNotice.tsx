@@ -56,5 +56,5 @@ const styles = StyleSheet.create({
     marginTop: 14,
     maxWidth: 420,
   },
-  action: { alignSelf: 'stretch', alignItems: 'center', marginTop: 30 },
+  action: { alignSelf: 'stretch', alignItems: 'center', gap: 20, marginTop: 30 },
 });

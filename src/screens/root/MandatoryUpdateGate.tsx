@@ -4,6 +4,7 @@ import { Icon } from '@/components/Icon';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
+import { VisitOfEndedSession } from '../session/VisitOfEndedSession';
 import { FullScreenNotice } from './FullScreenNotice';
 
 interface MandatoryUpdateGateProps {
@@ -26,6 +27,7 @@ export function MandatoryUpdateGate({ updateState, authUpgradeRequired = false }
       });
   return (
     <FullScreenNotice title={copy('Actualizare obligatorie')} text={text}>
+      <VisitOfEndedSession hasToUpdate />
       <Button
         label={isDownloading ? copy('Se pregătește actualizarea...') : copy('Instalează actualizarea')}
         isDisabled={isDownloading}

@@ -1,9 +1,12 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { Phone } from '@/components/testing';
+import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { alertService } from '@/services/feedback/alertService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { MandatoryUpdateGate } from '../root/MandatoryUpdateGate';
 import { VisitOfEndedSession } from './VisitOfEndedSession';
 
 const ana = { companyId: 'firma', workerId: 'ana' };
@@ -20,6 +23,7 @@ beforeEach(async () => {
   useAuthStore.setState({
     isAuthenticated: true,
     needsReLogin: true,
+    upgradeRequired: false,
     workerId: 'ana',
     user: { ...ana, id: 'ana' } as AuthUser,
   });
@@ -51,6 +55,21 @@ test('a departure that the core recorded before it failed is told as one', async
   await hasLeft();
   expect(alert).toHaveBeenCalledTimes(1);
 });
+
+test.each(['by the server', 'by the build'])(
+  'whom an update keeps from everything else can leave: asked %s',
+  async (by) => {
+    const isMandatoryUpdate = by === 'by the build';
+    useAuthStore.setState({ needsReLogin: false, upgradeRequired: !isMandatoryUpdate });
+    const updateState = { isMandatoryUpdate } as AppUpdateState;
+    render(<MandatoryUpdateGate authUpgradeRequired={!isMandatoryUpdate} updateState={updateState} />, {
+      wrapper: Phone,
+    });
+    await isAtWork();
+    finish();
+    await screen.findByText(/^Ai plecat de la Bloc A .* ajunge la birou după ce actualizezi aplicația\.$/);
+  },
+);
 
 test('a visit that goes on stays, and one that the core has ended itself goes', async () => {
   render(<VisitOfEndedSession />);

@@ -16,13 +16,13 @@ import { formatWorkerTime } from '@/utils/workerDate';
 import { confirmCheckOut, tellFailure } from '../pontaj/state/alerts';
 
 /** The core may not answer at once, and may end the visit itself. */
-function useVisitOfEndedSession() {
+function useVisitOfEndedSession(hasToUpdate: boolean) {
   const [visit, setVisit] = useState<Visit | null>(null);
   const read = useCallback(async () => {
-    const found = await findVisitOfEndedSession();
+    const found = await findVisitOfEndedSession(hasToUpdate);
     // The one that was pressed for keeps its operation.
     setVisit((held) => (sessionsMatch(held, found) ? held : found));
-  }, []);
+  }, [hasToUpdate]);
   const now = useMinuteClock();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a core that did not answer is asked again
   useEffect(() => {
@@ -32,10 +32,10 @@ function useVisitOfEndedSession() {
   return { visit, read };
 }
 
-/** Whoever has to sign in again may be on his way home: his hours must not run on until then. */
-export function VisitOfEndedSession() {
+/** Whoever has to sign in again, or to update, may be on his way home: his hours must not run on until then. */
+export function VisitOfEndedSession({ hasToUpdate = false }: { hasToUpdate?: boolean }) {
   const { copy } = useMobileCopy();
-  const { visit, read } = useVisitOfEndedSession();
+  const { visit, read } = useVisitOfEndedSession(hasToUpdate);
   const [isEnding, setEnding] = useState(false);
   const [ended, setEnded] = useState<{ site: string; at: number } | null>(null);
 
@@ -58,7 +58,9 @@ export function VisitOfEndedSession() {
       <View accessibilityLiveRegion="polite" style={layout.card}>
         <FontScaleText style={type.body}>
           {copy(
-            'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.',
+            hasToUpdate
+              ? 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce actualizezi aplicația.'
+              : 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.',
             { site: ended.site, time: formatWorkerTime(ended.at) },
           )}
         </FontScaleText>

@@ -8,6 +8,7 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { isSameOwner, readWorkerOfEndedSession } from '@/store/authStore';
+import { readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
@@ -22,11 +23,11 @@ export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | '
 }
 
 /**
- * The visit in which the office has ended its worker's session, while nobody but he can end it. The core still has it,
- * whatever else has forgotten him.
+ * The visit in which the office has ended its worker's session, or has him update the application first, while nobody but
+ * he can end it. The core still has it, whatever else has forgotten him.
  */
-export async function findVisitOfEndedSession(): Promise<VisitOfEndedSession | null> {
-  const worker = await readWorkerOfEndedSession();
+export async function findVisitOfEndedSession(hasToUpdate = false): Promise<VisitOfEndedSession | null> {
+  const worker = (hasToUpdate && readSignedInWorker()) || (await readWorkerOfEndedSession());
   if (!worker) return null;
   const projection = await attendanceCoreModule.getUiProjection();
   const session = mapNativeProjectionToActiveSession(projection);
