@@ -4,7 +4,8 @@ import { until } from '@simulator/testing/until';
 import { storageOf } from '@/platform/node/storageOf';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
-const { ion, andrei, elena } = DEMONSTRATION.workers;
+const { ion, vasile, elena } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
 const { part, button } = phone;
 const storage = () => join(phone.folder, 'phone');
@@ -13,6 +14,8 @@ const shown = (words: string) => phone.page.getByText(words).first().waitFor();
 const SIGN_IN = 'Deschide linkul primit de la firmă. Intri fără parolă.';
 const MESSAGE = 'Mâine începem la șapte';
 const DRAFT = 'Vin mai târziu, am fost la doctor';
+/** How every photo of a camera begins. */
+const PHOTO = Buffer.from('ffd8ffe0', 'hex');
 
 /** What may tell of somebody on a phone that everybody has left, and why. */
 const MAY_STAY: [place: RegExp, what: 'anything' | 'ids' | 'ids in its name', why: string][] = [
@@ -39,6 +42,36 @@ async function openConversation(): Promise<void> {
   phone.control.notifications.tap(notice()!.identifier);
 }
 
+/** One of his task and one of a delivery note, which the office has, and one that nobody asks for after a kill. */
+async function takePhotos(): Promise<void> {
+  phone.office.createTask({ workerId: ion, projectId: aviatiei, title: 'Zid la parter' });
+  await phone.openPath('/teren');
+  await phone.press(/^Zid la parter/);
+  await phone.press('Accept lucrarea');
+  await phone.press('Încep lucrul');
+  await phone.press('Fă o poză');
+  await phone.page.getByLabel('Poză trimisă').waitFor();
+  await phone.openPath('/materiale');
+  await phone.press(/^Am primit comanda de la /);
+  await phone.press('Fotografiază avizul');
+  await shown('Avizul e fotografiat · refă poza');
+  await phone.control.camera.leavePicture();
+}
+
+/** It waits on the phone, with its photos. */
+async function recordOffline(): Promise<void> {
+  await phone.openPath('/cantitati');
+  await button(/^01\.02 /).waitFor();
+  phone.control.network.disconnect();
+  await phone.press(/^01\.02 /);
+  await phone.page.getByLabel(/^Cantitatea în/).fill('3');
+  await phone.press('Fă o poză');
+  await button('Scoate poza 1').waitFor();
+  await phone.press('Salvează cantitatea');
+  await shown('Salvată pe telefon. Pleacă singură când ai semnal.');
+  await phone.open();
+}
+
 async function startAnew(): Promise<void> {
   await phone.kill();
   await phone.open();
@@ -61,15 +94,17 @@ function findInTheClear(): string[] {
     const place = decodeURIComponent(relative(storage(), path));
     const allowed = MAY_STAY.find(([pattern]) => pattern.test(place))?.[1];
     if (allowed === 'anything') return [];
-    const content = readFileSync(path, 'utf8');
+    const bytes = readFileSync(path);
+    const content = bytes.toString('utf8');
     const isFound = (text: string) => place.includes(text) || content.includes(text);
     const isNamed = (id: string) => (allowed !== 'ids in its name' && place.includes(id)) || content.includes(id);
     const found = [...[...secrets].filter(isFound), ...(allowed === 'ids' ? [] : [...ids].filter(isNamed))];
-    return found.map((text) => `${place}: ${text}`);
+    return [...found, ...(bytes.includes(PHOTO) ? ['a photo'] : [])].map((what) => `${place}: ${what}`);
   });
 }
 
 beforeAll(() => {
+  phone.control.permissions.set('camera', 'granted');
   const { backend } = phone.simulator;
   for (const worker of backend.change((db) => db.all('workers'))) {
     ids.add(worker._id);
@@ -81,21 +116,22 @@ beforeAll(() => {
 
 test('whoever copies a phone that two workers and a kiosk have left reads nothing of anybody', async () => {
   await phone.beginShift(ion);
-  phone.standOn(DEMONSTRATION.sites.aviatiei);
+  phone.standOn(aviatiei);
   await phone.pass(10 * MINUTE);
   await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
   await openConversation();
   await answer().fill(DRAFT);
   await until(() => expect(findInTheClear()).toContainEqual(expect.stringContaining(DRAFT)));
+  await takePhotos();
   await startAnew();
   phone.leave();
   await phone.pass(15 * MINUTE);
   await phone.entry(ion, ({ operationalState }) => operationalState === 'closed');
   await signOut();
 
-  await phone.signIn(andrei);
+  await phone.signIn(vasile);
   await phone.acceptNotices();
-  phone.control.network.disconnect();
+  await recordOffline();
   await signOut();
   phone.control.network.connect();
 
@@ -125,4 +161,13 @@ test('what a worker had begun to write is there when he comes back', async () =>
   await part('home-ready-anchor').waitFor();
   await openConversation();
   await until(async () => expect(await answer().inputValue()).toBe(DRAFT));
+});
+
+test('a quantity that waited sealed arrives with its photo when the chief comes back', async () => {
+  await phone.handTo(vasile);
+  const recorded = () =>
+    phone.office.listSiteQuantities({ projectId: aviatiei }).find((one) => one.lineCode === '01.02');
+  await until(() => expect(recorded()?.photoUrls).toHaveLength(1));
+  const photo = await fetch(recorded()!.photoUrls[0]!);
+  expect(Buffer.from(await photo.arrayBuffer()).subarray(0, PHOTO.length)).toEqual(PHOTO);
 });

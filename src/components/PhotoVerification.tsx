@@ -183,7 +183,7 @@ async function keepPhoto(uri: string): Promise<string> {
   const folder = `${files.documentsDirectory() ?? ''}photos/`;
   const kept = `${folder}checkin_${phoneTime.now()}.jpg`;
   await files.makeDirectory(folder).catch(() => undefined);
-  await files.copy(uri, kept);
+  await files.move(uri, kept);
   return kept;
 }
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { files } from '#platform/files';
+import { addressOfSealedFile } from '@/platform/sealedFiles';
 
 /**
  * What an image or a player is given for a file of the phone; any other address stands for itself.
@@ -12,7 +12,7 @@ export function useFileAddress(uri: string | null | undefined): string | undefin
   useEffect(() => {
     if (!file) return;
     let isWanted = true;
-    const opening = files.addressOf(file).catch(() => null);
+    const opening = addressOfSealedFile(file).catch(() => null);
     void opening.then((found) => {
       if (found && isWanted) setOpened({ uri: file, address: found.address });
     });

@@ -327,7 +327,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     for (const stop of stops) stop();
   },
 
-  async 'camera and gallery give pictures that differ, or none when the worker closes them'({ camera, files }, phone) {
+  async 'camera and gallery give sealed pictures, or none when the worker closes them'({ camera, files }, phone) {
     await expect(camera.takePhoto({ quality: 0.6 })).rejects.toThrow('permission');
     phone.permissions.set('camera', 'granted');
     const photo = (await camera.takePhoto({ quality: 0.6 }))!;
@@ -335,11 +335,14 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect((await camera.takePhoto({ quality: 0.6, exif: true }))!.exif).not.toBeNull();
     phone.camera.setPicked(3);
     const picked = await camera.pickPhotos({ quality: 0.6, limit: 2 });
-    const contents = await Promise.all([photo.uri, ...picked].map(async (uri) => String(await files.readBytes(uri))));
-    expect(new Set(contents).size).toBe(3);
-
     await phone.camera.leavePicture();
-    expect([(await camera.takeLeftPhotos()).length, await camera.takeLeftPhotos()]).toEqual([1, []]);
+    const left = await camera.takeLeftPhotos();
+    expect([left.length, await camera.takeLeftPhotos()]).toEqual([1, []]);
+    const uris = [photo.uri, ...picked, ...left];
+    expect(new Set(uris).size).toBe(4);
+    for (const uri of uris) {
+      expect(Buffer.from(await files.readBytes(uri, 0, 6)).toString()).toBe('sealed');
+    }
     phone.camera.setUsed(false);
     phone.camera.setPicked(0);
     expect(await camera.takePhoto({ quality: 0.6 })).toBeNull();

@@ -1,5 +1,5 @@
 import { type FileStore, files } from '#platform/files';
-import { openText, sealText } from '@/platform/keyValue/textSeal';
+import { openText, sealText } from '@/platform/seal';
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';

@@ -1,5 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
+import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { useLucrarePhotos } from './useLucrarePhotos';
@@ -57,4 +58,30 @@ test('a photo that the camera returns after the task has changed goes nowhere', 
   expect(takePhoto).toHaveBeenCalled();
   expect(upload).not.toHaveBeenCalled();
   expect(result.current.photos).toEqual([]);
+});
+
+test('photos are kept as long as they are shown or sent', async () => {
+  const uris = ['sent', 'failed', 'underway'].map((name) => `${files.cacheDirectory()}${name}.jpg`);
+  const areThere = () => Promise.all(uris.map(files.exists));
+  let arrive = (_evidenceId: string) => {};
+  const underWay = new Promise<string>((resolve) => {
+    arrive = resolve;
+  });
+  upload.mockResolvedValueOnce('evidence').mockRejectedValueOnce(new Error('lucrare_photo_timeout'));
+  upload.mockReturnValue(underWay);
+  const { result, unmount } = show();
+  for (const uri of uris) {
+    await files.writeText(uri, 'photo');
+    takePhoto.mockResolvedValueOnce({ ...PHOTO, uri });
+    await act(async () => void result.current.take());
+    await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })));
+  }
+  await waitFor(() =>
+    expect(result.current.photos.map(({ state }) => state)).toEqual(['ready', 'failed', 'uploading']),
+  );
+  expect(await areThere()).toEqual([true, true, true]);
+  unmount();
+  await waitFor(async () => expect(await areThere()).toEqual([false, false, true]));
+  arrive('evidence');
+  await waitFor(async () => expect(await areThere()).toEqual([false, false, false]));
 });

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { camera } from '#platform/camera';
+import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import {
   type LucrarePhoto,
@@ -21,6 +22,7 @@ interface Strip {
 
 const QUALITY = 0.6;
 
+const discard = (uri: string) => files.remove(uri).catch(() => undefined);
 const emptyStrip = (taskId: string | null): Strip => ({ taskId, photos: [], error: null });
 
 export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
@@ -37,15 +39,18 @@ export function useLucrarePhotos(
   const { photos, error } = held;
 
   // What the camera or the server answers belongs to the subject for which it was asked.
-  const subject = useRef<{ taskId: string | null } | null>(null);
+  const subject = useRef<{ taskId: string | null; resting: Set<string> } | null>(null);
   const { workerId } = useSessionOwner();
   const owner = JSON.stringify([workerId, taskId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once for each subject
   useEffect(() => {
-    subject.current = { taskId };
+    // The photos that are not being sent. They are shown as long as the strip is open, and nobody looks for them later.
+    const resting = new Set<string>();
+    subject.current = { taskId, resting };
     if (taskId) void takeUpLeft();
     return () => {
       subject.current = null;
+      resting.forEach(discard);
     };
   }, [taskId]);
 
@@ -62,6 +67,7 @@ export function useLucrarePhotos(
         change(({ photos }) => ({ photos: photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)) }));
       say(null);
       mark('uploading');
+      began?.resting.delete(uri);
       try {
         if (!sessionToken || !taskId) throw new Error('no_subject');
         if (!(await isOnline())) throw new Error('no_internet');
@@ -70,6 +76,9 @@ export function useLucrarePhotos(
         const hasNetwork = await isOnline().catch(() => true);
         mark('failed');
         say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
+      } finally {
+        if (isWanted()) began?.resting.add(uri);
+        else void discard(uri);
       }
     }
     return { isWanted, change, say, send };

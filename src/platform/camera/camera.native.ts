@@ -1,5 +1,5 @@
 import type * as ImagePicker from 'expo-image-picker';
-import type { CameraPort } from './camera.types';
+import { withSealedPhotos } from './sealedPhotos';
 
 export type * from './camera.types';
 
@@ -8,7 +8,7 @@ const picker = () => require('expo-image-picker') as typeof ImagePicker;
 
 const STILL_IMAGES: ImagePicker.ImagePickerOptions = { mediaTypes: ['images'], allowsEditing: false, base64: false };
 
-export const camera: CameraPort = {
+export const camera = withSealedPhotos({
   async takePhoto({ quality, side = 'back', exif = false }) {
     const { CameraType, launchCameraAsync } = picker();
     const { assets } = await launchCameraAsync({ ...STILL_IMAGES, exif, quality, cameraType: CameraType[side] });
@@ -32,4 +32,4 @@ export const camera: CameraPort = {
     const left = await picker().getPendingResultAsync();
     return left && 'assets' in left ? (left.assets ?? []).map(({ uri }) => uri) : [];
   },
-};
+});

@@ -1,6 +1,7 @@
 import { phoneLink } from '../node/phoneLink';
 import { simulatedCamera } from '../simulated/camera';
+import { withSealedPhotos } from './sealedPhotos';
 
 export type * from './camera.types';
 
-export const camera = simulatedCamera(phoneLink);
+export const camera = withSealedPhotos(simulatedCamera(phoneLink));

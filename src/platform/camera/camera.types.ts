@@ -1,5 +1,5 @@
 export interface Photo {
-  /** A "file://" address in the phone's cache. */
+  /** The "file://" address of a sealed file in the phone's cache: `platform/sealedFiles` opens it. */
   uri: string;
   width: number;
   height: number;
@@ -17,8 +17,8 @@ export interface CameraPort {
    */
   takePhoto(options: { quality: number; side?: 'front' | 'back'; exif?: boolean }): Promise<Photo | null>;
   /**
-   * Opens the phone's own picker, which needs no permission, and answers the addresses of copies in the cache: none when
-   * the worker turned back.
+   * Opens the phone's own picker, which needs no permission, and answers the addresses of copies in the cache, sealed as
+   * photos are: none when the worker turned back.
    */
   pickPhotos(options: { quality: number; limit: number }): Promise<string[]>;
   /**

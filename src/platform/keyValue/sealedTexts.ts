@@ -1,9 +1,6 @@
+import { HAS_SEALED, isSealed, openText, sealText } from '../seal';
 import { createQueues } from '../serialUpdates';
 import type { KeyValueStore, StoreOfLists } from './keyValue.types';
-import { isSealed, openText, sealText } from './textSeal';
-
-/** Says that something was sealed, should the phone's keystore not find the key at once. */
-const HAS_SEALED = '@sealed_texts_v1';
 
 /** What is sealed is read as if it were not. Nobody has to know which texts are. */
 export function withSealedTexts(store: StoreOfLists): KeyValueStore {

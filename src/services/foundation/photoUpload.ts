@@ -1,5 +1,5 @@
-import { files } from '#platform/files';
 import { http } from '#platform/http';
+import { readSealedFile } from '@/platform/sealedFiles';
 import { attempt } from '@/utils/attempt';
 
 const UPLOAD_TIMEOUT_MS = 60_000;
@@ -16,7 +16,7 @@ export interface PhotoUpload {
 
 /** Answers the id under which the backend has stored the photo. */
 export async function uploadPhoto({ uploadUrl, photo, mimeType, errorPrefix }: PhotoUpload): Promise<string> {
-  const body = typeof photo === 'string' ? await files.readBytes(photo) : photo;
+  const body = typeof photo === 'string' ? await readSealedFile(photo) : photo;
   const response = await http
     .request({
       method: 'POST',

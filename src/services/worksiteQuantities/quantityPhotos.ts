@@ -12,6 +12,9 @@ function extensionOf(uri: string): string | undefined {
   return /\.([a-z0-9]{1,4})$/.exec(uri.split('?')[0]!.toLowerCase())?.[1];
 }
 
+/** Or else it is another quantity's. */
+export const isPicked = (uri: string) => !uri.includes(`/${QUANTITY_PHOTOS}`);
+
 /** Copies what was picked out of the cache, which Android empties when it likes. All of the photos, or none. */
 export async function keepQuantityPhotos(photoUris: readonly string[], operationKey: string): Promise<string[]> {
   const documents = files.documentsDirectory();

@@ -2,9 +2,12 @@ import type { Fault } from '@simulator/backend/faults';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import type { ConvexClient } from 'convex/browser';
+import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
+import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
+import { readSealedFile, sealFile } from '@/platform/sealedFiles';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
 import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/submissions';
 import { type AuthState, useAuthStore } from '@/store/authStore';
@@ -123,6 +126,19 @@ test('whoever takes the phone in the middle of a pass sends nothing of the chief
   expect(entry).toMatchObject({ workerId: VASILE, photoStorageIds: [expect.any(String), expect.any(String)] });
   const types = entry!.photoStorageIds.map((id) => backend().change((db) => db.get('storedFiles', id)?.contentType));
   expect(types).toEqual(['image/jpeg', 'image/png']);
+});
+
+test('photos arrive as they were taken, also those that an earlier version has left in the clear', async () => {
+  const [picked] = await camera.pickPhotos({ quality: 0.6, limit: 1 });
+  const photoUris = [picked!, await photo('open.jpg'), await photo('sealed since.jpg')];
+  const taken = await Promise.all(photoUris.map(async (uri) => crypto.sha256(await readSealedFile(uri))));
+  const { photoUris: kept } = await save('01.01', { photoUris });
+  expect(await Promise.all(photoUris.map(files.exists))).toEqual([false, false, false]);
+  await sealFile(kept[2]!);
+  await force();
+  const [entry] = office().listSiteQuantities({ projectId });
+  const arrivedAs = entry!.photoStorageIds.map((id) => backend().change((db) => db.get('storedFiles', id)?.sha256));
+  expect(arrivedAs).toEqual(taken);
 });
 
 test.each<[string, Fault, string[], string | null]>([

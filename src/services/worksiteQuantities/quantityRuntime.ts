@@ -1,7 +1,7 @@
 import { officeTime } from '@/utils/time';
 import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
-import { keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
+import { isPicked, keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
 import {
   NOT_REFUSED,
@@ -95,7 +95,9 @@ async function keep(
   if (saved) return saved;
   const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
   try {
-    return await storeRow(scope, operationKey, { ...input, photoUris });
+    const row = await storeRow(scope, operationKey, { ...input, photoUris });
+    await removeQuantityPhotos(input.photoUris.filter(isPicked));
+    return row;
   } catch (error) {
     await removeQuantityPhotos(photoUris);
     throw error;

@@ -5,6 +5,7 @@ import { removePlainPdf } from './documentEffects';
 import { forgetKioskRoster } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
+import { sealPhotosLeft } from './photoEffects';
 import { qaLinks } from './qaLinks';
 import { releaseHeldPhone } from './restoreEffects';
 import { completeHandoff, createRouteTelemetry, followVisibleRoute, giveUpHandoff } from './routeEffects';
@@ -50,6 +51,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     openMobileAgentStorage,
     removePlainMedia,
     removePlainPdf,
+    sealPhotosLeft,
     presentNotices,
     dismissStaleCheckouts,
     wakeByPush,

@@ -1,4 +1,4 @@
-import { files } from '#platform/files';
+import { readSealedFile } from '@/platform/sealedFiles';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { lucrarePhotoMime, photoCall } from '../tasks/lucrarePhoto';
 
@@ -22,7 +22,7 @@ export async function uploadProblemPhoto(photo: {
   fileUri: string;
 }): Promise<ProblemPhotoUploadResult> {
   const { sessionToken, issueId, fileUri } = photo;
-  const bytes = await files.readBytes(fileUri);
+  const bytes = await readSealedFile(fileUri);
   const mimeType = lucrarePhotoMime(fileUri);
   const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
   const { uploadUrl, uploadIntentId, expectedIssueMutationToken } = await photoCall<UploadIntent>(

@@ -1,4 +1,5 @@
 import { camera } from '#platform/camera';
+import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { lucrarePhotoMime } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { convex } from '@/services/foundation/convex';
@@ -14,13 +15,20 @@ export async function takeAvizPhoto(): Promise<string | null> {
   return (await camera.takePhoto({ quality: 0.6 }))?.uri ?? null;
 }
 
-/** Answers the id under which the backend has stored the photo. */
+/** Answers the id under which the backend has stored the photo. The worker takes a new one after a failure. */
 export async function uploadGateReceiptPhoto(photo: {
   sessionToken: string;
   orderId: string;
   fileUri: string;
 }): Promise<string> {
-  const { sessionToken, orderId, fileUri } = photo;
+  try {
+    return await upload(photo);
+  } finally {
+    await files.remove(photo.fileUri).catch(() => undefined);
+  }
+}
+
+async function upload({ sessionToken, orderId, fileUri }: Parameters<typeof uploadGateReceiptPhoto>[0]) {
   const uploadUrl = await withTimeLimit(
     convex.mutation('materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', { sessionToken, orderId }),
     ADDRESS_LIMIT_MS,

@@ -6,6 +6,7 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { files } from '#platform/files';
 import { http } from '#platform/http';
+import { clearPlainCopies } from '@/platform/plainCopies';
 import { convex } from '@/services/foundation/convex';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -187,7 +188,7 @@ describe('opening media', () => {
     }) as const;
   beforeEach(async () => {
     await signIn(ion);
-    await bridge.clearTemporaryConversationMedia();
+    await clearPlainCopies();
   });
 
   test('it is downloaded once, opens again offline, and its plain copies can be removed', async () => {
@@ -202,7 +203,7 @@ describe('opening media', () => {
     await files.copy(first.uri, foreign);
     for (const uri of [first.uri, foreign]) await bridge.removeMobileAgentRelease1TemporaryMedia(uri);
     expect([(await plainCopies()).length, await files.exists(foreign)]).toEqual([1, true]);
-    await bridge.clearTemporaryConversationMedia();
+    await clearPlainCopies();
     expect(await plainCopies()).toEqual([]);
   });
 

@@ -1,7 +1,6 @@
-import { crypto } from '#platform/crypto';
-import { files } from '#platform/files';
 import { http } from '#platform/http';
 import type { MediaKind } from '@/database/mobileAgentV1';
+import { removePlainCopy, writePlainCopy } from '@/platform/plainCopies';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
@@ -18,8 +17,6 @@ import {
 } from '../wire/wire';
 import { assertConversationMediaSession, requireRelease1Session } from './sessionGuard';
 
-const VIEW_FOLDER = 'mobile-agent-view-v1';
-const MAX_NAME_CHARS = 120;
 /** Eight megabytes over a building site's connection. */
 const DOWNLOAD_LIMIT_MS = 120_000;
 
@@ -89,28 +86,12 @@ async function download(session: MobileAgentSession, { url, byteLength }: Conver
   return bytes;
 }
 
-function viewFolder(): string {
-  const cache = files.cacheDirectory();
-  if (!cache) throw new Error('media_cache_directory_unavailable');
-  return `${cache}${VIEW_FOLDER}/`;
-}
-
-async function writeTemporaryConversationMedia(messageId: string, mimeType: string, bytes: Uint8Array) {
+function writeTemporaryConversationMedia(messageId: string, mimeType: string, bytes: Uint8Array) {
   const type = mimeType.toLowerCase();
-  const extension = EXTENSIONS.get(type) ?? (type.startsWith('image/') ? 'jpg' : 'm4a');
-  const name = messageId.replace(/[^\w-]/g, '_').slice(0, MAX_NAME_CHARS);
-  const uri = `${viewFolder()}${name}.${crypto.randomUuid()}.${extension}`;
-  await files.makeDirectory(viewFolder());
-  await files.writeBytes(uri, bytes);
-  return uri;
+  return writePlainCopy(messageId, EXTENSIONS.get(type) ?? (type.startsWith('image/') ? 'jpg' : 'm4a'), bytes);
 }
 
-export async function removeMobileAgentRelease1TemporaryMedia(uri: string): Promise<void> {
-  if (uri.includes(`/${VIEW_FOLDER}/`)) await files.remove(uri);
-}
-
-/** A process that was killed has left its plain copies behind, and the next worker must not find them. */
-export const clearTemporaryConversationMedia = async () => files.remove(viewFolder());
+export const removeMobileAgentRelease1TemporaryMedia = removePlainCopy;
 
 /** Out of the sealed cache, or else from the backend. Nothing of it outlives a change of session. */
 export async function openMobileAgentRelease1ConversationMedia(wanted: WantedMedia): Promise<OpenedConversationMedia> {

@@ -1,4 +1,3 @@
-import { gcm } from '@noble/ciphers/aes.js';
 import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/ciphers/utils.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
@@ -130,7 +129,7 @@ export class MobileAgentMediaVault {
     const plaintext =
       algorithm === EARLIER_MEDIA_ENCRYPTION_ALGORITHM
         ? attempt(() => xchacha20poly1305(key, nonce, data).decrypt(ciphertext))
-        : await this.decrypt(ciphertext, aesParameters(key, nonce, data));
+        : await this.port.openAesGcm(ciphertext, aesParameters(key, nonce, data));
     if (!plaintext) throw new Error(INTEGRITY_FAILURES.authentication);
     if (!(await this.matches(plaintext, sealed.plaintextByteLength, plaintextSha256))) {
       throw new Error(INTEGRITY_FAILURES.plaintext);
@@ -141,14 +140,6 @@ export class MobileAgentMediaVault {
   /** Any file, sealed or not. A missing one is no error. */
   remove(uri: string): Promise<void> {
     return this.port.deleteFile(uri);
-  }
-
-  /** The phone's cipher may fail for want of memory, too, and whoever hears that a file is damaged gives it up. */
-  private async decrypt(ciphertext: Uint8Array, parameters: AesGcmParameters): Promise<Uint8Array | undefined> {
-    const { key, nonce, additionalData } = parameters;
-    return this.port
-      .decryptAesGcm(ciphertext, parameters)
-      .catch(() => attempt(() => gcm(key, nonce, additionalData).decrypt(ciphertext)));
   }
 
   private async digest(bytes: Uint8Array, complaint: string): Promise<string> {

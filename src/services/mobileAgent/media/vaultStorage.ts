@@ -1,6 +1,8 @@
 import { type CryptoPort, crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { secureStore } from '#platform/secureStore';
+import { openAesGcm } from '@/platform/crypto/openAesGcm';
+import { readSealedFile } from '@/platform/sealedFiles';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { lastingSecret } from '@/utils/lastingSecret';
 
@@ -14,7 +16,7 @@ export interface MediaVaultDependencies {
   randomBytes(count: number): Uint8Array;
   sha256(bytes: Uint8Array): Promise<string>;
   encryptAesGcm: CryptoPort['encryptAesGcm'];
-  decryptAesGcm: CryptoPort['decryptAesGcm'];
+  openAesGcm: typeof openAesGcm;
 }
 
 const FOLDER = 'mobile-agent-media-v1/';
@@ -22,7 +24,8 @@ const secret = (name: string) => lastingSecret(secureStore, name, 'kestrane.mobi
 const hasSealedMedia = () => files.exists((files.documentsDirectory() ?? '') + FOLDER);
 
 export const vaultOfThisPhone: MediaVaultDependencies = {
-  readBytes: (uri) => files.readBytes(inCurrentContainer(uri)),
+  // The camera's photos come sealed already, for nobody knows yet whose row they will have.
+  readBytes: (uri) => readSealedFile(inCurrentContainer(uri)),
   deleteFile: (uri) => files.remove(inCurrentContainer(uri)),
   async writeEncryptedAtomically(name, bytes) {
     const documents = files.documentsDirectory();
@@ -43,5 +46,5 @@ export const vaultOfThisPhone: MediaVaultDependencies = {
   randomBytes: (count) => crypto.randomBytes(count),
   sha256: (bytes) => crypto.sha256(bytes),
   encryptAesGcm: (plain, parameters) => crypto.encryptAesGcm(plain, parameters),
-  decryptAesGcm: (sealed, parameters) => crypto.decryptAesGcm(sealed, parameters),
+  openAesGcm,
 };

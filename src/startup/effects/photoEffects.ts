@@ -1,0 +1,25 @@
+import { files } from '#platform/files';
+import { CAMERA_FOLDER } from '@/platform/camera/sealedPhotos';
+import { sealFolder } from '@/platform/sealedFiles';
+import { QUANTITY_PHOTOS } from '@/services/worksiteQuantities/quantityPhotos';
+import { onSessionOwnerChange } from '@/store/authStore';
+import type { StartupEffect } from './runner';
+
+async function sealPhotos(): Promise<void> {
+  await sealFolder(files.cacheDirectory() + CAMERA_FOLDER);
+  await sealFolder(files.documentsDirectory() + QUANTITY_PHOTOS);
+}
+
+/**
+ * What an earlier version, a kill behind the camera or a silent keystore has left in the clear. Not before its worker has
+ * gone: the camera may still have a picture for him, and would not know it sealed.
+ */
+export const sealPhotosLeft: StartupEffect = {
+  name: 'photos_left_in_the_clear',
+  watches: ({ session }) => [session.isLoading],
+  start({ session }) {
+    if (session.isLoading) return undefined;
+    if (!session.isAuthenticated) void sealPhotos();
+    return onSessionOwnerChange((_, before) => before && void sealPhotos());
+  },
+};
