@@ -114,6 +114,33 @@ test('what was written offline arrives once and with its own time, from a backgr
   ]);
 });
 
+test('five hours of server errors lose nothing, and only what the server can never take needs its writer', async () => {
+  const wakeFor = async (hours: number) => {
+    for (let passed = 0; passed < hours; passed += 0.5) {
+      await phone.time.advance(30 * MINUTE);
+      await inBackground();
+    }
+  };
+  phone.attendanceCore.setInstalled(false);
+  const targets = ['replyToThread', 'ingestFieldActions', 'ingestReceipts', 'ingestMobileEvents'].map(
+    (name) => `mobileAgentControlPlane:${name}ForSession`,
+  );
+  for (const target of targets) backend.controls.addFault({ target, fault: { do: 'fail' } });
+  await inOneProcess('Write', { projectId: DEMONSTRATION.sites.aviatiei, texts: ['unu', 'stricat', 'doi', 'trei'] });
+  await wakeFor(5);
+  backend.controls.liftFault();
+  backend.controls.addFault({ target: targets[0]!, mentioning: 'stricat', fault: { do: 'fail' } });
+  await inBackground();
+  expect(atOffice().messages.map(({ body }) => body)).toEqual(['unu', 'doi', 'trei']);
+  await wakeFor(5);
+  expect(atOffice().messages).toHaveLength(3);
+  expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([
+    { state: 'dead_letter', count: 1 },
+    { state: 'done', count: 3 },
+    { state: 'done', count: 1 },
+  ]);
+});
+
 test.each(['request', 'answer'] as const)(
   'the report of a task counts once when the application ends while the %s is lost',
   async (lost) => {

@@ -67,5 +67,18 @@ export function isNetworkLoss(error: unknown): boolean {
   return typeof message === 'string' && NETWORK_MESSAGES.some((pattern) => pattern.test(message.trim()));
 }
 
+/** For a call that this phone gave up by itself, offline or after a time limit. */
+export const networkLoss = (message: string, code: 'ENETDOWN' | 'ETIMEDOUT') =>
+  Object.assign(new Error(message), { code });
+
 /** Nobody was there to judge the call, or only the session it came with had ended: it can go again as it was. */
 export const wasUnheard = (error: unknown) => isNetworkLoss(error) || ENDED_SESSION_CODES.includes(failureCode(error));
+
+/** The backend says with data why it refuses. Of what fails without any, it may have been unable to judge anything. */
+export const wasJudged = (error: unknown) => isRecord(error) && error.data !== undefined && !wasUnheard(error);
+
+/**
+ * Whether a queue counts a try that nobody judged. A server that takes nothing has troubles of its own; but once it has
+ * taken others and failed on this row, each further failure is the row's.
+ */
+export const countsUnjudged = (othersGotThrough: boolean, hasCounted: boolean) => othersGotThrough || hasCounted;

@@ -191,7 +191,7 @@ export function fail(
   return transact(source, outbox.labels.fail, async (db) => {
     const row = await requireLeased(db, outbox, id, owner, within);
     const attempts = Number(row.attempt_count) - (isUnheard ? 1 : 0);
-    const isExhausted = outbox.givesUp && attempts >= Number(row.max_attempts);
+    const isExhausted = outbox.givesUp && !isUnheard && attempts >= Number(row.max_attempts);
     const state = retryable && !isExhausted ? 'retry_waiting' : 'dead_letter';
     const outcome: Columns = {
       ...cleanSlate(outbox, now),

@@ -270,11 +270,45 @@ test.each([
   });
 });
 
+test('after hours of server errors all goes out in its order, but for what the server can never take', async () => {
+  let isAway = false;
+  const arrived: string[] = [];
+  async function mutation(name: string, args: Record<string, unknown>) {
+    if (isAway || JSON.stringify(args).includes('spoilt')) throw new Error(`[CONVEX M(${name})] Server Error`);
+    const rows = ['receipts', 'events', 'actions'].flatMap((member) => (args[member] ?? []) as FieldAction[]);
+    arrived.push(...(JSON.stringify(args).match(/(?<=")(opened|written|said)_\w+/g) ?? []));
+    return { messageId: 'm', accepted: rows.length, receipts: rows.map(accepting) };
+  }
+  const wire = { query: mutation, mutation, action: mutation } as never;
+  const workerReplyDrain = createMobileAgentRelease1WorkerReplyDrain(wire);
+  const { host, store, transport, wake } = await setUp({}, {}, { workerReplyDrain });
+  Object.assign(transport, { ...createMobileAgentRelease1Transport(wire), pullCommands: transport.pullCommands });
+  await wake();
+
+  isAway = true;
+  for (const id of ['a', 'spoilt', 'c']) {
+    time.now += 1;
+    await host.recordNotificationOpened({ messageId: `opened_${id}` });
+    await host.recordFieldAction({ ...LOG, operationId: `written_${id}` });
+    await host.recordWorkerReply({ ...REPLY, clientMessageId: id, body: `said_${id}` });
+  }
+  const passHours = async (hours: number) => {
+    for (const end = time.now + hours * 3_600_000; time.now < end; time.now += 600_000) await wake();
+  };
+  await passHours(5);
+  isAway = false;
+  await wake();
+  expect([...new Set(arrived)]).toEqual(['written_a', 'written_c', 'opened_a', 'opened_c', 'said_a', 'said_c']);
+  await passHours(4);
+  expect(await store.getHealth()).toMatchObject({
+    ...{ deadLetterFieldActions: 1, retryingFieldActions: 0 },
+    ...{ deadLetterNotificationEvents: 1, pendingNotificationEvents: 0 },
+    ...{ deadLetterWorkerReplies: 1, retryingWorkerReplies: 0 },
+  });
+});
+
 test('a reply that ten attempts did not deliver waits for the worker, who can send it again', async () => {
-  const workerReplyDrain = jest
-    .fn()
-    .mockRejectedValueOnce(new Error('down'))
-    .mockResolvedValue({ acceptedClientMessageIds: [], rejected: [] });
+  const workerReplyDrain = jest.fn().mockResolvedValue({ acceptedClientMessageIds: [], rejected: [] });
   const { host, store, wake } = await setUp({}, {}, { workerReplyDrain });
   const stored = async () => (await store.getWorkerReply(SESSION, 'reply'))!;
   await host.recordWorkerReply(REPLY);
@@ -282,7 +316,7 @@ test('a reply that ten attempts did not deliver waits for the worker, who can se
   for (let attempt = 1; attempt < 10; attempt += 1) {
     await wake();
     const { nextAttemptAt, lastErrorCode } = await stored();
-    expect(lastErrorCode).toBe(attempt === 1 ? 'worker_reply_transport_failure' : 'worker_reply_protocol_error');
+    expect(lastErrorCode).toBe('worker_reply_protocol_error');
     waits.push((nextAttemptAt! - time.now) / 1000);
     time.now = nextAttemptAt!;
   }

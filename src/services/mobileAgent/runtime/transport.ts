@@ -30,6 +30,8 @@ export interface DeliveryFailure {
   retryable: boolean;
   /** No server judged it, or none that is at work: it is due again with the next wake. */
   isUnheard?: boolean;
+  /** The server failed on it, and did not say why. */
+  isUnjudged?: boolean;
 }
 
 export type MobileAgentRejection<Id extends string> = Record<Id, string> & DeliveryFailure;

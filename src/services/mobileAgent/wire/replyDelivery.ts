@@ -1,5 +1,5 @@
 import type { WorkerReply } from '@/database/mobileAgentV1';
-import { wasUnheard } from '@/services/foundation/callFailure';
+import { wasJudged, wasUnheard } from '@/services/foundation/callFailure';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { OFFICE_THREAD_ID } from '../conversationMessages';
@@ -20,7 +20,8 @@ function workerReplyError(error: unknown): DeliveryFailure {
   const refusal = refusalOf(error);
   const isPaused = refusal === PAUSED;
   const code = refusal ?? 'worker_reply_transport_failure';
-  return { code, message, retryable: !refusal || isPaused, isUnheard: isPaused || wasUnheard(error) };
+  const isUnheard = isPaused || wasUnheard(error);
+  return { code, message, retryable: !refusal || isPaused, isUnheard, isUnjudged: !wasJudged(error) };
 }
 
 async function sendToTeam(

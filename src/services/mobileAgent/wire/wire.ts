@@ -1,3 +1,4 @@
+import { networkLoss } from '@/services/foundation/callFailure';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
@@ -11,8 +12,6 @@ type Call = (name: string, args: BackendArguments) => Promise<unknown>;
 export type MobileAgentWire = Record<'query' | 'mutation' | 'action', Call>;
 
 const CALL_LIMIT_MS = 30_000;
-
-const networkLoss = (message: string, code: string) => Object.assign(new Error(message), { code });
 
 /** Without a connection the client waits for ever. It may still deliver a call that was given up; none does harm twice. */
 const bounded =
