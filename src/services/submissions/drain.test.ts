@@ -96,7 +96,7 @@ test.each<[string, Fault, string[]]>([
   ['an empty answer', { do: 'answer', body: null }, ['prima']],
   ['a refusal', { do: 'fail', data: { code: 'month_locked' } }, ['prima']],
   ['an ended session', { do: 'fail', data: { code: 'invalid_session' } }, ['prima', 'a doua']],
-  ['a server error', { do: 'fail', message: 'Server Error' }, ['prima', 'a doua']],
+  ['a server error', { do: 'fail', message: 'Server Error' }, ['prima']],
 ])('a dispute that meets %s is kept, and sent by the next pass', async (_, fault, left) => {
   await dispute('prima');
   await dispute('a doua');
@@ -105,6 +105,19 @@ test.each<[string, Fault, string[]]>([
   expect(await waiting()).toEqual(left);
   await drainPendingSubmissions();
   expect([arrived().sort(), await waiting()]).toEqual([['a doua', 'prima'], []]);
+});
+
+test('a dispute that the server always fails on stops no other, and its worker hears of it once others get through', async () => {
+  const spoilt = await dispute('stricată');
+  office().addFault({ target: CREATE_DISPUTE, fault: { do: 'fail', message: 'Server Error' }, mentioning: 'stricată' });
+  await drainPendingSubmissions();
+  expect(queue.wasRefused(spoilt)).toBe(false);
+  await dispute('bună');
+  await drainPendingSubmissions();
+  expect([arrived(), queue.wasRefused(spoilt)]).toEqual([['bună'], true]);
+  office().liftFault();
+  await drainPendingSubmissions();
+  expect(await waiting()).toEqual([]);
 });
 
 test('a dispute that nobody answers holds up neither the next pass nor what was made after it', async () => {

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { PENDING_SUBMISSIONS_KEY, PendingSubmissionsService } from './pendingSubmissionsService';
 import { type DisputeSubmission, type LeaveRequestSubmission, SubmissionRefusedError } from './types';
 
@@ -79,7 +80,7 @@ test('an absence is withdrawn once by its owner, whatever the revision', async (
 
 test.each([
   ['a refusal passes it over', new SubmissionRefusedError('no'), ['b']],
-  ['any other failure ends the pass', new Error('no'), ['b', 'c']],
+  ['a lost network ends the pass', networkLoss('no', 'ETIMEDOUT'), ['b', 'c']],
 ])('of three items the second fails: %s', async (_, failure, left) => {
   for (const text of ['a', 'b', 'c']) await queue.enqueue('dispute', dispute(text), ION);
   const result = await queue.drain('dispute', async ({ payload }) => {

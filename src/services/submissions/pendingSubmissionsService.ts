@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
@@ -91,6 +92,7 @@ export class PendingSubmissionsService {
     if (this.draining.has(type)) return outcome(0);
     this.draining.add(type);
     let sent = 0;
+    const unjudged: PendingSubmission[] = [];
     try {
       for (const item of await this.list(type)) {
         const isLeft = (await this.list(type)).some(({ id }) => id === item.id);
@@ -100,10 +102,13 @@ export class PendingSubmissionsService {
           await this.acknowledge(item.id);
           sent += 1;
         } catch (error) {
-          if (!(error instanceof SubmissionRefusedError)) break;
-          this.noteRefused(item);
+          if (wasUnheard(error)) break;
+          if (error instanceof SubmissionRefusedError) this.noteRefused(item);
+          else unjudged.push(item);
         }
       }
+      // The server is at work, and took others.
+      if (sent > 0) for (const item of unjudged) this.noteRefused(item);
     } finally {
       this.draining.delete(type);
     }

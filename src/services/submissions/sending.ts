@@ -1,4 +1,4 @@
-import { readCallFailure } from '@/services/foundation/callFailure';
+import { networkLoss, readCallFailure } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useAuthStore } from '@/store/authStore';
@@ -23,13 +23,14 @@ export const maySendSubmission = ({ owner }: PendingSubmission) => maySend(owner
 /** Resolves when the office has the item. */
 export async function sendToOffice(item: OfficeSubmission): Promise<void> {
   // The client would keep the call and send it later, when another worker may hold the phone.
-  if (!(await phoneIsOnline())) throw new Error('offline');
+  if (!(await phoneIsOnline())) throw networkLoss('offline', 'ENETDOWN');
   if (!maySendSubmission(item)) throw new Error('no_session');
   const { name, idField } = MUTATIONS[item.type];
   const { sessionToken } = useAuthStore.getState();
   const call = convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken });
   // A call that nobody answers would hold up all that is queued behind it. Should it arrive after all, it counts once.
-  const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'submission_timeout').catch((error) => {
+  const silence = () => networkLoss('submission_timeout', 'ETIMEDOUT');
+  const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, silence).catch((error) => {
     const { code } = readCallFailure(error);
     throw code && !code.includes('session') ? new SubmissionRefusedError(code) : error;
   });
