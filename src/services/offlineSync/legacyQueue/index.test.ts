@@ -16,6 +16,7 @@ const { backend, time, signIn } = withSyncEngine();
 const STUCK_MS = 301_000;
 const CHECK_IN = 'timeEntries:checkIn';
 const CHECK_OUT = 'timeEntries:checkOut';
+const LOG = { company_id: COMPANY, project_id: OTHER_SITE, date: 1 };
 
 replaceOfflineSyncPartners({ offlineDb });
 let engine: OfflineSyncService;
@@ -131,7 +132,7 @@ test('a visit that was found again after a crash is kept under its own day in Ro
 
 test('whoever signs in while rows are sent does not send them as his own', async () => {
   const visit = await recordVisit();
-  await engine.queueChange('create', 'daily_logs', 'log', { company_id: COMPANY, project_id: OTHER_SITE, date: 1 });
+  await engine.queueChange('create', 'daily_logs', 'log', LOG);
   backend().controls.addFault({ target: CHECK_IN, fault: { do: 'hold' }, times: 1 });
   const calls = callsOf(CHECK_IN);
   const sending = pass();
@@ -190,6 +191,28 @@ test('a visit waits for the update that the server asks for, however long that t
   expect(visitsOnServer(visit.checkIn)).toEqual([]);
   await passUntilQuiet();
   expect(visitsOnServer(visit.checkIn)).toEqual([visit]);
+});
+
+test('what the server refuses of attendance holds up no journal entry, and the pass tells of it', async () => {
+  const data = { code: 'receipts_required' };
+  backend().controls.addFault({ target: CHECK_IN, fault: { do: 'fail', data }, times: 1 });
+  await recordVisit();
+  await engine.queueChange('create', 'daily_logs', 'log', LOG);
+  expect(await pass()).toMatchObject({ pushed: 1, errors: [expect.stringContaining('receipts_required')] });
+});
+
+test('hours of server errors use no try up, and a row that fails while others get through is given up', async () => {
+  const targets = [CHECK_IN, 'dailyLogs:create'];
+  for (const target of targets) backend().controls.addFault({ target, fault: { do: 'fail' } });
+  const { id: _, ...visit } = await recordVisit();
+  for (const notes of ['stricat', 'bun']) await engine.queueChange('create', 'daily_logs', notes, { ...LOG, notes });
+  for (let passes = 0; passes < 12; passes += 1) await pass();
+  backend().controls.liftFault();
+  backend().controls.addFault({ target: 'dailyLogs:create', fault: { do: 'fail' }, mentioning: 'stricat' });
+  expect(await passUntilQuiet()).toBe(3);
+  expect(visitsOnServer(visit.checkIn)).toEqual([visit]);
+  expect(await engine.getDeadLetterItems()).toMatchObject([{ recordId: 'stricat' }]);
+  backend().controls.liftFault();
 });
 
 test('a row that cannot be sent is never taken for sent', async () => {

@@ -1,5 +1,6 @@
 import { redactSecretsInString } from '@/config/redaction';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
+import { countsUnjudged, isNetworkLoss } from '@/services/foundation/callFailure';
 import { isSignedIn, maySend } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
@@ -23,6 +24,8 @@ interface Batch {
   owner: QueueOwner;
   items: SyncQueueItem[];
   result: LegacyPushResult;
+  /** What the server failed on without a word about the row. */
+  unjudged: { id: number; retries: number; message: string }[];
 }
 
 /** What is sent first; the tables that stand nowhere come last. */
@@ -44,7 +47,7 @@ export async function pushChanges(engine: OfflineSyncService): Promise<LegacyPus
     const items = replayableItems
       .sort((one, other) => priorityOf(one) - priorityOf(other) || one.id - other.id)
       .slice(0, BATCH_LIMITS[engine.syncPhase]);
-    await sendBatch({ engine, owner, items, result });
+    await sendBatch({ engine, owner, items, result, unjudged: [] });
   } catch {
     result.errors.push('Failed to get pending items');
   }
@@ -80,14 +83,18 @@ function findScopeProblem(item: SyncQueueItem): string | null {
 }
 
 async function sendBatch(batch: Batch): Promise<void> {
-  const { owner, items } = batch;
+  const { owner, items, result, unjudged } = batch;
   for (const [index, item] of items.entries()) {
-    if (!maySend(owner, { evenWhenEnded: true })) return;
+    if (!maySend(owner, { evenWhenEnded: true })) break;
     try {
       await sendRow(batch, item);
     } catch (error) {
-      if (!(await settleFailure(batch, index, error))) return;
+      if (!(await settleFailure(batch, index, error))) break;
     }
+  }
+  for (const { id, retries, message } of unjudged) {
+    if (!countsUnjudged(result.pushed > 0, retries > 0)) continue;
+    await offlineSyncPartner('offlineDb').markSyncItemFailed(id, message, false);
   }
 }
 
@@ -116,19 +123,16 @@ async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): P
 }
 
 /** False when the rows after this one must wait, too. */
-async function settleFailure({ engine, owner, items, result }: Batch, index: number, error: unknown): Promise<boolean> {
+async function settleFailure(batch: Batch, index: number, error: unknown): Promise<boolean> {
+  const { engine, owner, items, result, unjudged } = batch;
   const offlineDb = offlineSyncPartner('offlineDb');
-  const { id, table_name, record_id } = items[index]!;
-  const isOwnerHere = isSignedIn(owner);
+  const { id, retries, table_name, record_id } = items[index]!;
   const meaning = meaningOf(error);
-  const isRefusedForAll = !isOwnerHere || meaning === 'not_this_way';
-  // The row stays as one that is being sent, and is given back to the queue some minutes later.
-  if (isRefusedForAll || error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) {
-    await offlineDb.recoverProcessingItems();
-    return !isRefusedForAll;
-  }
+  // Unless it is marked, the row stays as one that is being sent, and is given back to the queue some minutes later.
+  await offlineDb.recoverProcessingItems();
+  if (!isSignedIn(owner)) return false;
+  if (error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) return true;
   if (meaning === 'session_ended') {
-    await offlineDb.recoverProcessingItems();
     const unsent = items.slice(index);
     await engine.moveToExpiredTokenQueue(unsent, { removeFromMainQueue: true });
     await engine.captureAuthTransition('session_error_batch_sync', {
@@ -139,7 +143,11 @@ async function settleFailure({ engine, owner, items, result }: Batch, index: num
     return false;
   }
   const message = redactSecretsInString(messageOf(error));
-  await offlineDb.markSyncItemFailed(id, message, isSyncQueuePermanentFailure(error));
   result.errors.push(`Failed to sync ${table_name}/${record_id}: ${message}`);
+  if (meaning === 'for_people' || meaning === 'refused') {
+    await offlineDb.markSyncItemFailed(id, message, isSyncQueuePermanentFailure(error));
+  } else if (meaning === 'later' && !isNetworkLoss(error)) {
+    unjudged.push({ id, retries, message });
+  }
   return true;
 }
