@@ -67,10 +67,9 @@ test('no link changes anything on the phone of a worker, with the application op
   expect(await state()).toEqual(before);
 });
 
-test('a manager is asked; then one link gives one visit, and another one ends it', async () => {
+test('a manager is asked before a link runs anything, and no link writes attendance', async () => {
   await phone.handTo(elena);
   await phone.acceptNotices();
-  const visits = () => phone.office.listEntries({ workerId: elena });
   const follow = async (scenario: string, runId: string, place = 'qa') => {
     await phone.openLink(linkTo(place, scenario, runId));
     await question().waitFor();
@@ -86,7 +85,7 @@ test('a manager is asked; then one link gives one visit, and another one ends it
   };
 
   for (const place of PLACES) {
-    await follow('attendance_manual_checkin', 'refused', place);
+    await follow('attendance_migration_guard', 'refused', place);
     await until(async () => {
       // A browser's Back button on a dialog, which hears it once it has faded in.
       await phone.page.keyboard.press('Escape');
@@ -94,21 +93,14 @@ test('a manager is asked; then one link gives one visit, and another one ends it
     });
     await part('tab-home').waitFor();
   }
-  expect([await runs(), visits()]).toEqual([[], []]);
+  expect(await runs()).toEqual([]);
 
-  await follow('attendance_manual_checkin', 'first');
+  for (const place of PLACES) await phone.openLink(linkTo(place, 'attendance_manual_checkin', 'writing'));
+  await follow('attendance_migration_guard', 'first', 'pontaj');
   await agree('first');
-  await phone.entry(
-    elena,
-    ({ operationalState, projectId }) => operationalState === 'active' && projectId === aviatiei,
-  );
-  await follow('attendance_manual_checkin', 'second', 'pontaj');
+  await phone.kill();
+  await follow('attendance_forensic_export', 'second');
   await agree('second');
   await phone.pass(10 * MINUTE);
-  expect(visits()).toHaveLength(1);
-  await phone.kill();
-  await follow('attendance_manual_checkout', 'third');
-  await agree('third');
-  await phone.entry(elena, ({ checkOut }) => typeof checkOut === 'number');
-  expect(visits()).toHaveLength(1);
+  expect([phone.office.listEntries({ workerId: elena }), await runs()]).toEqual([[], ['first', 'second']]);
 });

@@ -23,6 +23,20 @@ export function isQaRootDiagnosticsEnabled(url: string): boolean {
   return attempt(isAllowed) ?? false;
 }
 
+/** They write visits, or what is taken for one: in a release that is somebody's pay. */
+const WRITES_ATTENDANCE: Readonly<Record<ScenarioId, boolean>> = {
+  attendance_manual_checkin: true,
+  attendance_manual_checkout: true,
+  attendance_conflict: true,
+  attendance_server_bootstrap: true,
+  attendance_foreign_projection: true,
+  repair_authority_convergence: true,
+  attendance_overflow_ranking: false,
+  attendance_support_surface: false,
+  attendance_migration_guard: false,
+  attendance_forensic_export: false,
+};
+
 /** The environment by the name that the configuration gives it; it opens no release build. */
 export function getAppEnv(): string {
   return (trimmedOrNull(findConfiguredExtra('appEnv')) ?? device.environmentName()).toLowerCase();
@@ -34,8 +48,10 @@ const isProduction = () => isReleaseBuild() || getAppEnv() === 'production';
 export function isQaScenarioEnabled(url: string): boolean {
   if (!isQaRootDiagnosticsEnabled(url)) return false;
   if (!isProduction()) return true;
+  const request = parseAttendanceScenario(url);
+  if (request && WRITES_ATTENDANCE[request.scenarioId] && !isAutomationHarnessEnabled()) return false;
   // No link agrees to anything in a person's place.
-  if (parseAttendanceScenario(url)?.surface === 'consent_granted') return false;
+  if (request?.surface === 'consent_granted') return false;
   return getAppEnv() !== 'production' || (readReleaseFlag(url).isFirstOn && isInternalSession());
 }
 

@@ -2,6 +2,7 @@ import { redactSecretsInString } from '@/config/redaction';
 import { diagnosticBundleService } from '@/services/diagnostics/bundle/diagnosticBundleService';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import type { QaRunContext, QaRunTrigger } from '@/services/diagnostics/runContext/sessions';
+import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import { useAuthStore } from '@/store/authStore';
 import { createChain } from '@/utils/async';
 import { buildErrorResult } from './frame';
@@ -50,14 +51,16 @@ export class QaScenarioService {
     const asks = asksBeforeQaRun();
     const signedInId = () => useAuthStore.getState().user?.id;
     const askedId = signedInId();
-    const isAdmitted = isQaScenarioEnabled(url) && (!asks || (await isQaRunAgreedTo(url)));
+    // Before a kiosk stands anybody.
+    const mayRun = async () => isQaScenarioEnabled(url) && !(await isKioskOpen());
+    const isAdmitted = (await mayRun()) && (!asks || (await isQaRunAgreedTo(url)));
     if (!isAdmitted) {
       console.info('[QAScenario] Ignored URL because QA scenarios are disabled');
       return false;
     }
     // Whoever was signed in may have left while an earlier link was at work, and nobody agrees for the next one.
-    const isStillAdmitted = () => isQaScenarioEnabled(url) && (!asks || signedInId() === askedId);
-    return this.inTurn(async () => isStillAdmitted() && this.handle(url));
+    const isStillAdmitted = async () => (await mayRun()) && (!asks || signedInId() === askedId);
+    return this.inTurn(async () => (await isStillAdmitted()) && this.handle(url));
   }
 
   /** Begins the run of a link without getting into the run of another one. */

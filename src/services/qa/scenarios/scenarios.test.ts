@@ -9,6 +9,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { qaRunStore } from '@/services/diagnostics/qaRunStore';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import { alertService } from '@/services/feedback/alertService';
+import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -78,11 +79,11 @@ describe('on a phone in use', () => {
   test('a manager is asked by name first, and whoever says no, or is no manager any more, has nothing run', async () => {
     const before = await lookAround();
     const ask = jest.spyOn(alertService, 'show').mockResolvedValueOnce(0);
-    const url = linkTo('attendance_manual_checkin', `${AT_A}&qa_release=1`);
+    const url = linkTo('attendance_forensic_export', '&qa_release=1');
     expect(await qaScenarioService.maybeHandleUrl(url)).toBe(false);
     expect(ask.mock.calls[0]![0]).toMatchObject({
-      title: 'Rulezi testul „Check-in manual”?',
-      message: expect.stringContaining('attendance_manual_checkin'),
+      title: 'Rulezi testul „Export de date tehnice”?',
+      message: expect.stringContaining('attendance_forensic_export'),
     });
     ask.mockImplementationOnce(async () => {
       become('muncitor');
@@ -90,6 +91,21 @@ describe('on a phone in use', () => {
     });
     expect(await qaScenarioService.maybeHandleUrl(url)).toBe(false);
     expect([await lookAround(), await lastResult(), await qaRunStore.readManifest('r1')]).toEqual([before, null, null]);
+  });
+
+  test('nothing that writes attendance runs, and nothing at all on an open kiosk, though a manager would agree', async () => {
+    const before = await lookAround();
+    const ask = jest.spyOn(alertService, 'show').mockResolvedValue(1);
+    const follow = (id: string) => qaScenarioService.maybeHandleUrl(linkTo(id, `${AT_A}&qa_release=1`));
+    const writing = ['manual_checkin', 'manual_checkout', 'conflict', 'server_bootstrap', 'foreign_projection'];
+    for (const id of writing) expect(await follow(`attendance_${id}`)).toBe(false);
+    expect(await follow('repair_authority_convergence')).toBe(false);
+
+    await noteKioskOpened();
+    expect(await follow('attendance_migration_guard')).toBe(false);
+    await noteKioskLeft();
+    expect([await lookAround(), ask.mock.calls]).toEqual([before, []]);
+    expect(await follow('attendance_migration_guard')).toBe(true);
   });
 
   test('what one manager agreed to does not run for the next one, who signed in while another link was at work', async () => {
