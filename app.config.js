@@ -65,6 +65,53 @@ function after(anchor, text, source) {
   return source.replace(anchor, () => anchor + text);
 }
 
+const LOCK_IMPORTS = `
+import android.app.Activity
+import android.app.KeyguardManager
+`;
+
+const LOCK_ACTIVITY = `
+/** Asks whoever holds the phone for its screen lock. Only this tells a phone without one from a lock that was opened. */
+class PhoneLockActivity : Activity() {
+  override fun onCreate(savedInstanceState: Bundle?) {
+    super.onCreate(savedInstanceState)
+    if (savedInstanceState != null) return
+    val question = getSystemService(KeyguardManager::class.java).createConfirmDeviceCredentialIntent(null, null)
+    if (question == null) answer(RESULT_FIRST_USER) else startActivityForResult(question, 0)
+  }
+
+  override fun onActivityResult(requestCode: Int, resultCode: Int, data: Intent?) {
+    super.onActivityResult(requestCode, resultCode, data)
+    answer(resultCode)
+  }
+
+  private fun answer(resultCode: Int) {
+    setResult(resultCode)
+    finish()
+  }
+}
+`;
+
+const withPhoneLock = (config) =>
+  withAndroidManifest(
+    withMainActivity(config, (android) => {
+      const { modResults } = android;
+      modResults.contents =
+        after('import android.os.Bundle\n', LOCK_IMPORTS.trimStart(), modResults.contents) + LOCK_ACTIVITY;
+      return android;
+    }),
+    (android) => {
+      android.modResults.manifest.application[0].activity.push({
+        $: {
+          'android:name': '.PhoneLockActivity',
+          'android:exported': 'false',
+          'android:theme': '@android:style/Theme.Translucent.NoTitleBar',
+        },
+      });
+      return android;
+    },
+  );
+
 /** A link or a tapped notice reaches JavaScript once, whatever Android has ended meanwhile. */
 const withIntentsOnce = (config) =>
   withMainActivity(config, (android) => {
@@ -105,5 +152,5 @@ module.exports = ({ config }) => {
       publicEnvironment: Object.fromEntries(Object.entries(process.env).filter(([name]) => PUBLIC_SETTING.test(name))),
     },
   };
-  return withIntentsOnce(withMailPrograms(withGradleSettings(deployed)));
+  return withIntentsOnce(withPhoneLock(withMailPrograms(withGradleSettings(deployed))));
 };

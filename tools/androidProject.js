@@ -66,6 +66,9 @@ function faultsOfManifest(manifest) {
   for (const scheme of ASKED_LINKS.filter((name) => !queries.includes(`android:scheme="${name}"`))) {
     faults.push(`Android would say that no "${scheme}:" link can be opened: name it under <queries> in app.config.js.`);
   }
+  if (!/"\.PhoneLockActivity" android:exported="false"/.test(manifest)) {
+    faults.push('A manager without a PIN could not leave a kiosk: its question for the phone’s lock is not declared.');
+  }
   if (!manifest.includes('android:allowBackup="false"')) {
     faults.push("Backups are allowed: one worker's attendance could reach another phone.");
   }
@@ -97,6 +100,9 @@ function faultsOfBuild(gradleProperties, mainActivity) {
   }
   if (!/fun onNewIntent\([^}]*setIntent\(intent\)/.test(mainActivity)) {
     faults.push('A link that is opened after Android has ended the application would be lost.');
+  }
+  if (!/^class PhoneLockActivity : Activity\(\)/m.test(mainActivity)) {
+    faults.push('The manifest declares an activity for the phone’s lock that is not there.');
   }
   return faults;
 }

@@ -2,11 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { AppStateName } from '@/platform/appState/appState.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
 import { singleFlight } from '@/utils/async';
+import applicationConfig from '../../app.json';
 import type { ApplicationHost } from './applicationHost';
 import { createMainActivity } from './mainActivity';
 import type { Keep } from './parts';
 import type { SimulatedTime } from './time';
 
+const OWN_LINK = new RegExp(`^${applicationConfig.expo.scheme}:`, 'i');
 const LINKS_OF_OTHERS = /^(https?|tel|mailto|sms|geo|market):/i;
 /** Android stops work that has not ended by then. */
 const LONGEST_WORK_MS = 600_000;
@@ -102,12 +104,24 @@ export function createApplication(
     endWhenIdle(EMPTY_LIMIT_MS);
   };
 
+  /** Opens a link of the application's own; it starts the application where that is closed. */
+  const openLink = (url: string) => {
+    if (host.hasScreen) {
+      activity.onNewIntent(url);
+      host.emit('link', url);
+    } else {
+      activity.openWith(url);
+    }
+    bringToFront();
+  };
+
   return {
     services: {
       links: {
         initialUrl: async () => activity.link,
-        canOpen: async (url) => LINKS_OF_OTHERS.test(url),
+        canOpen: async (url) => OWN_LINK.test(url) || LINKS_OF_OTHERS.test(url),
         async open(url) {
+          if (OWN_LINK.test(url)) return openLink(url);
           if (!LINKS_OF_OTHERS.test(url)) {
             throw new Error(`Could not open URL '${url}': No Activity found to handle Intent`);
           }
@@ -170,16 +184,7 @@ export function createApplication(
       isRunning: () => host.isRunning,
       isPushTask: (name: string) => pushTasks.value.includes(name),
       hasScreen: () => host.hasScreen,
-      /** Opens a link of the application's own; it starts the application where that is closed. */
-      openLink(url: string) {
-        if (host.hasScreen) {
-          activity.onNewIntent(url);
-          host.emit('link', url);
-        } else {
-          activity.openWith(url);
-        }
-        bringToFront();
-      },
+      openLink,
       /** Answers whether the application took the key. If it did not, the worker leaves it. */
       async pressBack() {
         if (!host.hasScreen || state !== 'active') return false;

@@ -73,7 +73,13 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
     application,
     () => network.value.isConnected !== false,
   );
-  const settingsPages = createSettingsPages(permissions, time, () => device().hardware.manufacturer, application.cover);
+  const settingsPages = createSettingsPages(
+    keep,
+    permissions,
+    time,
+    () => device().hardware.manufacturer,
+    application.cover,
+  );
   const nfc = createNfc(keep, time, settingsPages.open);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', {

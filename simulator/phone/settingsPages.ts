@@ -1,5 +1,7 @@
 import type { PermissionName } from '@/platform/permissions/permissions.types';
+import type { LockAnswer } from '@/platform/phoneSettings/phoneSettings.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import type { Keep } from './parts';
 import type { Permissions } from './permissions';
 import type { SimulatedTime } from './time';
 
@@ -28,11 +30,13 @@ const WISHES: Record<string, (permissions: Permissions) => void> = {
 
 /** The phone's settings pages, which take the application's place on the screen. */
 export function createSettingsPages(
+  keep: Keep,
   permissions: Permissions,
   time: SimulatedTime,
   manufacturer: () => string | null,
   coverApplication: (isCovered: boolean) => void,
 ) {
+  const lock = keep<LockAnswer>('lock', 'none');
   let page: SettingsPage | null = null;
   let visit: object | null = null;
   let returned = () => {};
@@ -76,6 +80,7 @@ export function createSettingsPages(
       show(`${packageName}/${className}`);
       await untilLeft();
     },
+    askForLock: async () => lock.value,
   };
   return {
     service,
@@ -84,6 +89,8 @@ export function createSettingsPages(
       /** The page in front, or null. */
       page: () => page,
       leave,
+      /** Whether the screen has a lock, and whether whoever is asked for it can open it. */
+      setLock: (answer: LockAnswer) => lock.set(answer),
     },
   };
 }

@@ -658,6 +658,10 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(states).toEqual(['background', 'active']);
     stop();
     await expect(phoneSettings.openActivity('no.such.PAGE')).rejects.toThrow();
+    for (const answer of ['opened', 'refused', 'none'] as const) {
+      phone.settings.setLock(answer);
+      expect(await phoneSettings.askForLock()).toBe(answer);
+    }
 
     phone.permissions.answerRequestsWith('granted');
     phone.permissions.setLocationServices(false);
@@ -697,8 +701,11 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const stop = links.subscribe((url) => opened.push(url));
     phone.application.openLink('kestrane://login?token=x');
     await settle();
+    // Android gives the application its own links back.
+    await links.open('kestrane://ore');
+    await settle();
     stop();
-    expect(opened).toEqual(['kestrane://login?token=x']);
+    expect(opened).toEqual(['kestrane://login?token=x', 'kestrane://ore']);
     expect(await links.canOpen('tel:112')).toBe(true);
     await links.open('tel:112');
     await expect(links.open('unknown:x')).rejects.toThrow();

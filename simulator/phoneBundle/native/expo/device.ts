@@ -6,6 +6,8 @@ import type { ExpoObjects } from './objects';
 
 type Emitter = { emit(event: string, data: unknown): void };
 
+/** What the application's own activity answers, by app.config.js. */
+const LOCK_RESULTS = { opened: -1, refused: 0, none: 1 };
 const BATTERY_STATES = { unknown: 0, unplugged: 1, charging: 2, full: 3 };
 
 /** What the phone is, how it is set, and what it does for a moment. */
@@ -83,6 +85,9 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
         action: string,
         { data, packageName, className }: { data?: string; packageName?: string; className?: string },
       ) {
+        if (className === `${build.applicationId}.PhoneLockActivity`) {
+          return { resultCode: LOCK_RESULTS[await phoneSettings.askForLock()] };
+        }
         if (action === 'android.intent.action.VIEW') outside.savedFiles.view(data!);
         else if (packageName && className) await phoneSettings.openMakersPage(packageName, className);
         else await phoneSettings.openActivity(action, data);
