@@ -62,6 +62,7 @@ test('a manager makes the phone the kiosk of a site', async () => {
   entriesOfManager = phone.office.listEntries({ workerId: elena });
   await openKiosk();
   await button(/^Bloc de locuințe Aviației/).click();
+  await button('Deschide chioșcul').click();
   await tab('Cod PIN').click();
   await button('Mihai Radu').waitFor();
 });
@@ -140,14 +141,8 @@ test('a worker whom the office takes off the site leaves the keypad', async () =
   await button('Mihai Radu').waitFor({ state: 'detached' });
 });
 
-test('a link and a notice lead back to the kiosk, and its manager reads the notice when he has left it', async () => {
+test('a notice that is tapped at the kiosk waits, and its manager reads it when he has left', async () => {
   const { page, control, office } = phone;
-  await Promise.all([page.waitForURL('**/ore'), phone.openLink('kestrane://ore')]);
-  await tab('Cod PIN').waitFor();
-  await phone.kill();
-  await phone.openLink('kestrane://profile');
-  await tab('Cod PIN').waitFor();
-
   office.setKioskPin({ workerId: elena, pin: SIX_DIGITS });
   const { aviatiei: projectId } = DEMONSTRATION.sites;
   office.publishShift({ workerId: elena, projectId, weekdays: [6], startTime: '08:00', endTime: '12:00' });
@@ -161,12 +156,14 @@ test('a link and a notice lead back to the kiosk, and its manager reads the noti
   await button(/^Elena/).waitFor();
   await control.application.pressBack();
   for (const digit of SIX_DIGITS) await button(digit).click();
+  await button('Deschide').click();
   await page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
 });
 
 test('a kiosk that its link has opened from the closed application leads to the sign-in when the office ends the session', async () => {
   await phone.kill();
   await phone.openLink('kestrane://kiosk');
+  await button('Deschide chioșcul').click();
   await tab('Cod PIN').waitFor();
   phone.office.revokeSession({ workerId: elena });
   await phone.part('login-screen').waitFor();

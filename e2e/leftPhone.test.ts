@@ -139,6 +139,7 @@ test('whoever copies a phone that two workers and a kiosk have left reads nothin
   await phone.acceptNotices();
   await phone.openLink('kestrane://kiosk');
   await phone.press(/^Bloc de locuințe Aviației/);
+  await button('Deschide chioșcul').click();
   await phone.page.getByRole('tab', { name: 'Cod PIN', exact: true }).click();
   await button(/^Vasile/).click();
   for (const digit of '3456') {

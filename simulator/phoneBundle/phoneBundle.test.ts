@@ -1,6 +1,6 @@
 import { DEMONSTRATION, MINUTE, PhoneWithBundle } from './phone';
 
-const { ion, mihai } = DEMONSTRATION.workers;
+const { ion, mihai, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 let phone: PhoneWithBundle;
 
@@ -53,6 +53,29 @@ test('a link that is tapped while the JavaScript of the application is still loa
   await phone.control.application.kill();
   tap = () => phone.openLink('kestrane://concedii');
   await phone.open();
+  await sees('Concedii și absențe');
+});
+
+test('no address opens anything on a kiosk, also where it starts the application, until the phone’s lock says that it is the manager', async () => {
+  await phone.signIn(elena);
+  await phone.consent();
+  await sees('Bună dimineața, Elena');
+  await phone.openLink('kestrane://kiosk');
+  await sees('Selectați un proiect pentru acest kiosk:');
+  await touch('Bloc de locuințe Aviației');
+  await touch('Deschide chioșcul');
+  await sees('Cod PIN');
+
+  await phone.control.application.kill();
+  await phone.openLink('kestrane://tracking-consent');
+  await sees('Cod PIN');
+  await phone.openLink('kestrane://concedii');
+  phone.control.settings.setLock('opened');
+  await phone.control.application.pressBack();
+  await sees('Cineva l-a deschis cât telefonul era chioșc: kestrane://tracking-consent');
+  await touch('Nu deschide');
+  await sees('Cineva l-a deschis cât telefonul era chioșc: kestrane://concedii');
+  await touch('Deschide');
   await sees('Concedii și absențe');
 });
 

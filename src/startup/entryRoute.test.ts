@@ -4,6 +4,7 @@ import { type EntryRouteInput, readNeedsPermissions, resolveEntryTargetRoute } f
 
 const settled: EntryRouteInput = {
   isAuthenticated: true,
+  isKioskOpen: false,
   permissionsChecked: true,
   consentChecked: true,
   needsPermissions: false,
@@ -26,6 +27,8 @@ test.each<[string, Partial<EntryRouteInput>, string | null]>([
     { needsPermissions: true, platform: 'ios', iosAutoSensingReady: false },
     '/(tabs)',
   ],
+  ['nobody knows yet who stands before the phone', { isKioskOpen: null }, null],
+  ['anybody may stand before it', { isKioskOpen: true, hasTrackingConsent: false, needsPermissions: true }, '/(tabs)'],
   ['all is ready', { workerNoticeState: 'acknowledged' }, '/(tabs)'],
 ])('%s', (_when, changes, route) => {
   expect(resolveEntryTargetRoute({ ...settled, ...changes })).toBe(route);

@@ -10,6 +10,8 @@ export type EntryTargetRoute = '/(auth)/login' | '/tracking-consent' | '/permiss
 
 export interface EntryRouteInput {
   isAuthenticated: boolean;
+  /** Null while that cannot be known yet. */
+  isKioskOpen: boolean | null;
   permissionsChecked: boolean;
   /** The worker's choice has been loaded, or has taken too long. */
   consentChecked: boolean;
@@ -41,6 +43,7 @@ export const mustChooseAttendance = ({
 /** The screen that comes first; null while that cannot be known yet. */
 export function resolveEntryTargetRoute({
   isAuthenticated,
+  isKioskOpen,
   permissionsChecked,
   consentChecked,
   needsPermissions,
@@ -51,7 +54,9 @@ export function resolveEntryTargetRoute({
   iosAutoSensingReady = null,
 }: EntryRouteInput): EntryTargetRoute | null {
   if (!isAuthenticated) return '/(auth)/login';
-  if (!permissionsChecked || !consentChecked) return null;
+  // What its manager has yet to choose waits until she has left it: before a kiosk stands anybody.
+  if (isKioskOpen) return '/(tabs)';
+  if (isKioskOpen === null || !permissionsChecked || !consentChecked) return null;
   if (mustChooseAttendance({ hasTrackingConsent, workerNoticeState })) return '/tracking-consent';
   // Attendance by hand needs no permission.
   if (trackingConsentAccepted === false) return '/(tabs)';

@@ -40,7 +40,8 @@ function connectAllServices(): void {
 }
 
 function loadRouterEntry(): void {
-  (require('#platform/screens') as typeof import('#platform/screens')).screens.register();
+  const { screens } = require('#platform/screens') as typeof import('#platform/screens');
+  screens.register((require('./routerLinks') as typeof import('./routerLinks')).redirectSystemPath);
 }
 
 export function runStage1bAppBootstrap(options: Stage1bOptions = {}): void {

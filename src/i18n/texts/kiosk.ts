@@ -29,7 +29,19 @@ export const kioskTexts = {
   'PIN pentru: {{name}}': 'PIN for: {{name}}',
   '← Înapoi la chioșc': '← Back to the kiosk',
   'Tastează PIN-ul ca să închizi chioșcul.': 'Enter your PIN to close the kiosk.',
+  'Deschizi chioșcul?': 'Open the kiosk?',
+  'Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.':
+    'The phone stays at the gate, and anybody can check in on it. Your account is closed until you leave the kiosk.',
+  'Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.':
+    'To leave, press Back and enter your attendance PIN or the code that unlocks the phone.',
+  'Deschide chioșcul': 'Open the kiosk',
   'Închizi chioșcul?': 'Close the kiosk?',
+  'Deschizi linkul?': 'Open the link?',
+  'Cineva l-a deschis cât telefonul era chioșc: {{link}}': 'Somebody opened it while the phone was a kiosk: {{link}}',
+  'Deschizi notificarea?': 'Open the notification?',
+  'Cineva a atins-o cât telefonul era chioșc: {{title}}': 'Somebody tapped it while the phone was a kiosk: {{title}}',
+  'Nu deschide': 'Do not open',
+  Deschide: 'Open',
   'Doar pentru responsabil: contul lui nu are PIN la acest chioșc.':
     'For the manager only: his account has no PIN at this kiosk.',
   'Doar pentru responsabil: chioșcul nu poate verifica acum niciun PIN.':

@@ -1,7 +1,7 @@
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
-import { noteKioskLeft } from '@/services/kiosk/openKiosk';
+import { endKiosk } from '@/services/kiosk/gate';
 import { useAuthStore } from '@/store/authStore';
 import { syncBacklogOf } from './rules';
 
@@ -15,7 +15,7 @@ interface CloseQuestionProps {
 async function signOut(): Promise<void> {
   // The note goes last: a process that dies half-way must find the kiosk again, and not its manager's account.
   await useAuthStore.getState().logout({ keepLocalData: true });
-  await noteKioskLeft().catch(() => undefined);
+  await endKiosk();
 }
 
 /** Whoever is present cannot leave here afterwards, and what was not sent waits for the manager's return. */

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
@@ -14,7 +13,9 @@ import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { CloseQuestion } from './CloseQuestion';
 import { KioskSetUp } from './KioskSetUp';
+import { OpeningQuestion } from './OpeningQuestion';
 import { Terminal } from './Terminal';
+import { useExitWithoutPin } from './useExitWithoutPin';
 import { useKiosk } from './useKiosk';
 
 export function KioskScreen() {
@@ -34,8 +35,10 @@ export function KioskScreen() {
 
 function KioskContent() {
   const { phase, view, refresh, chooseProject, tryAgain } = useKiosk();
-  if (phase === 'ready') return <Terminal view={view} refresh={refresh} />;
-  return <NotReady phase={phase} onChoose={chooseProject} onTryAgain={tryAgain} />;
+  const isOpen = useIsKioskOpen();
+  if (phase === 'ready' && isOpen === false) return <OpeningQuestion site={view.status.config?.projectName ?? ''} />;
+  if (phase === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;
+  return <NotReady phase={phase === 'ready' ? 'loading' : phase} onChoose={chooseProject} onTryAgain={tryAgain} />;
 }
 
 interface NotReadyProps {
@@ -47,14 +50,14 @@ interface NotReadyProps {
 /** Of a kiosk that was open before: a restart leads whoever stands before it here, and no PIN can be checked. */
 function NotReady({ phase, onChoose, onTryAgain }: NotReadyProps) {
   const { copy } = useMobileCopy();
-  const wasOpened = useIsKioskOpen(true) !== false;
-  const [isAskedToSignOut, setAskedToSignOut] = useState(false);
-  const askToSignOut = () => setAskedToSignOut(true);
-  useBackKeyWhile(wasOpened, askToSignOut);
+  const wasOpened = useIsKioskOpen() !== false;
+  const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
+  const onBack = () => void exit();
+  useBackKeyWhile(wasOpened, onBack);
   return (
     <>
       {phase === 'setUp' ? (
-        <KioskSetUp onChoose={onChoose} onBack={wasOpened ? askToSignOut : undefined} />
+        <KioskSetUp onChoose={onChoose} onBack={wasOpened ? onBack : undefined} />
       ) : (
         <View style={[layout.centre, styles.waiting]}>
           {phase === 'loading' ? (
@@ -70,7 +73,7 @@ function NotReady({ phase, onChoose, onTryAgain }: NotReadyProps) {
           )}
         </View>
       )}
-      {isAskedToSignOut && <CloseQuestion isUnread presentCount={0} onClose={() => setAskedToSignOut(false)} />}
+      {isAskedToSignOut && <CloseQuestion isUnread presentCount={0} onClose={closeQuestion} />}
     </>
   );
 }

@@ -1,11 +1,8 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { router } from 'expo-router';
-import { NavigationContext } from 'expo-router/react-navigation';
-import type { ContextType, ReactNode } from 'react';
 import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
-import { isKioskOpen, noteKioskLeft } from '@/services/kiosk/openKiosk';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import type { KioskView } from './useKiosk';
 import { useTerminal } from './useTerminal';
@@ -110,38 +107,17 @@ test('Back leads nobody from the kiosk into the manager’s account but the mana
   await type();
   expect(back).toHaveBeenCalledTimes(1);
 
+  // Where the kiosk does not know his PIN, the phone's own lock says that it is he.
   act(() => result.current.choose(null));
   rerender({ workers: [] });
+  phone.settings.setLock('refused');
+  await pressBack();
+  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 1]);
+  phone.settings.setLock('opened');
+  await pressBack();
+  await pass(0);
+  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 2]);
+  phone.settings.setLock('none');
   await pressBack();
   expect(result.current).toMatchObject({ worker: null, isAskedToSignOut: true });
-});
-
-test('a kiosk counts as open again when its manager has left another one above it', async () => {
-  useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', name: 'Ana', companyId: 'firma' } as AuthUser });
-  let isInFront = true;
-  const listeners = new Set<() => void>();
-  const navigation = {
-    isFocused: () => isInFront,
-    addListener: (_event: string, listener: () => void) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-  } as unknown as ContextType<typeof NavigationContext>;
-  const wrapper = ({ children }: { children: ReactNode }) => (
-    <NavigationContext value={navigation}>{children}</NavigationContext>
-  );
-  const comeToFront = (isNow: boolean) =>
-    act(async () => {
-      isInFront = isNow;
-      for (const listener of listeners) listener();
-    });
-  const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
-  renderHook(() => useTerminal(view, jest.fn()), { wrapper });
-  expect(await isKioskOpen()).toBe(true);
-
-  await comeToFront(false);
-  await noteKioskLeft();
-  expect(await isKioskOpen()).toBe(false);
-  await comeToFront(true);
-  expect(await isKioskOpen()).toBe(true);
 });

@@ -4,12 +4,13 @@ import { goBack } from '@/components/goBack';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
+import { leaveKiosk } from '@/services/kiosk/gate';
 import { kioskService } from '@/services/kiosk/kioskService';
-import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
 import { readSignedInWorker } from '@/store/signedIn';
 import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
+import { useExitWithoutPin } from './useExitWithoutPin';
 import { type KioskView, useKioskRoster } from './useKiosk';
 
 const PAUSE_MS = 200;
@@ -84,7 +85,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
-  const [isAskedToSignOut, setAskedToSignOut] = useState(false);
+  const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
   // Below the kiosk lies the account of the manager who opened it.
   useBackKeyWhile(true, () => {
     const own = readSignedInWorker();
@@ -93,14 +94,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (result) return stay();
     if (worker) choose(null);
     else if (manager) choose({ id: manager.id, name: manager.name, isLeavingKiosk: true });
-    else setAskedToSignOut(true);
+    else void exit();
   });
 
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
-    // Again each time: its link may have opened another kiosk above this one, which the manager has left.
-    noteKioskOpened().catch(() => undefined);
     return () => {
       timers.clearTimeout(live.submission);
       void kioskService.stopReading();
@@ -127,10 +126,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       () => (isLeaving ? kioskService.confirmPin(workerId, pin) : kioskService.authenticateWithPin(workerId, pin)),
       KIOSK_ERRORS.authentication,
     );
-    if (isLeaving && success) {
-      await noteKioskLeft().catch(() => undefined);
-      goBack();
-    }
+    if (isLeaving && success) await leaveKiosk(goBack);
     // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
     live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
     enter('');
@@ -181,6 +177,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     record,
     stay,
     switchMode,
-    closeQuestion: () => setAskedToSignOut(false),
+    closeQuestion,
   };
 }

@@ -1,7 +1,10 @@
 import { act, render, screen, waitFor } from '@testing-library/react-native';
+import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { KioskReturn } from './KioskReturn';
+
+jest.mock('./StartupBrandScreen', () => ({ StartupBrandScreen: () => null }));
 
 const steps: string[] = [];
 const mockRouter = {
@@ -32,6 +35,7 @@ async function stayAt(segment: string): Promise<void> {
 }
 
 test('from its manager’s account everything leads back to an open kiosk, until he has left it', async () => {
+  await sessionStoreStarted();
   const manager = { id: 'elena', workerId: 'elena', companyId: 'firma' } as AuthUser;
   useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena' });
   await noteKioskOpened();
@@ -39,11 +43,14 @@ test('from its manager’s account everything leads back to an open kiosk, until
   go('(tabs)');
   await waitFor(() => expect(steps.splice(0)).toEqual(['open /kiosk above it']));
   go('kiosk');
-  go('ore');
-  await waitFor(() => expect(steps.splice(0)).toEqual(['empty the stack', 'open /']));
-  // What the kiosk itself opens stays, and so does the way in.
-  for (const shown of ['kiosk', 'attendance-review', 'magic-link']) await stayAt(shown);
+  // Also what leads on by itself: a colleague's sign-in, or the manager's own choice.
+  for (const astray of ['ore', 'magic-link', 'tracking-consent']) {
+    go(astray);
+    await waitFor(() => expect(steps.splice(0)).toEqual(['empty the stack', 'open /']));
+  }
+  // What the kiosk itself opens stays.
+  for (const shown of ['kiosk', 'attendance-review']) await stayAt(shown);
 
-  await noteKioskLeft();
+  await act(noteKioskLeft);
   await stayAt('(tabs)');
 });

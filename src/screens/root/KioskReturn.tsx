@@ -1,36 +1,35 @@
 import { router, useSegments } from 'expo-router';
 import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { openAlone } from '../openAlone';
-import { WAYS_IN } from '../tabs/useTabRedirects';
+import { StartupBrandScreen } from './StartupBrandScreen';
 
-/** The kiosk and what it opens itself, and the road of a sign-in. All other screens are its manager's account. */
-const SHOWN_TO_ANYBODY: readonly (string | undefined)[] = [
-  ...WAYS_IN,
-  'kiosk',
-  'attendance-review',
-  'tracking-consent',
-  'terms',
-  'notice-document',
-  'permissions-setup',
-  'onboarding-ghid',
-];
+/** The entry route, the kiosk, and what the kiosk opens itself. All other screens are its manager's account. */
+const SCREENS_OF_KIOSK: readonly (string | undefined)[] = [undefined, 'kiosk', 'attendance-review'];
 
-/** Whoever stands before a kiosk comes back to it, wherever a restart, a link or a notice has led him. */
+/** Whoever stands before a kiosk comes back to it, wherever a restart has led him, and sees nothing on the way. */
 export function KioskReturn() {
   const [screen] = useSegments() as string[];
-  const isKiosk = useIsKioskOpen(!SHOWN_TO_ANYBODY.includes(screen));
+  const isKioskOpen = useIsKioskOpen() === true;
+  const isAstray = isKioskOpen && !SCREENS_OF_KIOSK.includes(screen);
   useEffect(() => {
-    if (!isKiosk) return;
+    if (!isAstray) return;
     if (screen === '(tabs)') router.push('/kiosk');
     // By the entry route: the kiosk needs the services that live with the tabs.
     else openAlone('/');
-  }, [isKiosk, screen]);
+  }, [isAstray, screen]);
   useEffect(() => {
     if (screen !== 'kiosk' || router.canGoBack()) return;
     // Its link has started the application. The tabs below lead to the sign-in once the session has ended.
     openAlone('/(tabs)');
     router.push('/kiosk');
   }, [screen]);
-  return null;
+  return (
+    isAstray && (
+      <View style={StyleSheet.absoluteFill}>
+        <StartupBrandScreen />
+      </View>
+    )
+  );
 }

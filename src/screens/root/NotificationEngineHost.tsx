@@ -67,9 +67,10 @@ const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, 
 
 function useTappedNotices(sessionToken: string | null): void {
   const [screen] = useSegments() as string[];
+  const isKioskOpen = useIsKioskOpen();
   // The first screen takes the place of whatever is open on top of the entry route. What is tapped at a kiosk stays with
   // the phone until its manager has left it.
-  const isOpen = useIsKioskOpen(screen !== undefined && screen !== 'kiosk') === false;
+  const isOpen = screen !== undefined && isKioskOpen === false;
   useEffect(() => (isOpen ? followNotificationTaps(sessionToken, open) : undefined), [isOpen, sessionToken]);
 }
 

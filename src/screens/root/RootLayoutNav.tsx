@@ -79,7 +79,6 @@ export function RootLayoutNav() {
     <>
       <StatusBar barStyle="light-content" />
       <AuthSync />
-      <KioskReturn />
       <OptionalUpdateBanner updateState={updateState} />
       {/* The banner already keeps clear of the phone's status bar. */}
       <SafeAreaInsetsContext value={isUpdateOffered(updateState) ? { ...insets, top: 0 } : insets}>
@@ -91,6 +90,7 @@ export function RootLayoutNav() {
           </Stack>
         </AutomationSimulationBanner>
       </SafeAreaInsetsContext>
+      <KioskReturn />
       <ToastHost />
       <NotificationEngineHost />
       <AlertHost />

@@ -1,6 +1,7 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useMobileCopy } from '@/i18n';
 import {
   type EntryHandoffDetails,
@@ -23,10 +24,12 @@ export function Index() {
   const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
   const trackingConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted);
   const workerNoticeState = useAuthStore((session) => session.workerNotice?.state ?? null);
+  const isKioskOpen = useIsKioskOpen();
   const requirements = useRequirements(isAuthenticated);
 
   const targetRoute = resolveEntryTargetRoute({
     isAuthenticated,
+    isKioskOpen,
     ...requirements,
     hasTrackingConsent,
     trackingConsentAccepted,

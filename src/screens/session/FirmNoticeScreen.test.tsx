@@ -38,7 +38,7 @@ test('without a network a new notice keeps nobody from ending his shift', async 
   await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/'));
   expect(onAnswer).toHaveBeenCalledTimes(1);
   const { workerNotice, ...session } = useAuthStore.getState();
-  const checked = { permissionsChecked: true, consentChecked: true, needsPermissions: true };
+  const checked = { isKioskOpen: false, permissionsChecked: true, consentChecked: true, needsPermissions: true };
   const workerNoticeState = workerNotice?.state ?? null;
   expect(resolveEntryTargetRoute({ ...session, ...checked, workerNoticeState })).toBe('/(tabs)');
 });

@@ -1,5 +1,6 @@
 import { useRootNavigationState, useSegments } from 'expo-router';
 import { useEffect } from 'react';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { extractActiveRouteTrail } from '@/startup/navigation';
 import { useAuthStore } from '@/store/authStore';
@@ -32,7 +33,9 @@ export function useTabRedirects(): void {
     logStartupStage('tabs_layout_navigation_ready', details);
   }, [isComingIn, mustSignIn, isAuthenticated, needsReLogin, isReady]);
 
-  const mustChoose = hasTrackingConsent === false || noticeState === 'needs_acknowledgment';
+  // Before a kiosk stands anybody, who would choose and sign in its manager's name.
+  const isHerself = useIsKioskOpen() === false;
+  const mustChoose = isHerself && (hasTrackingConsent === false || noticeState === 'needs_acknowledgment');
   useEffect(() => {
     if (isComingIn || mustSignIn || !isReady || !mustChoose) return;
     logStartupStage('tabs_layout_redirect_to_tracking_consent', { activeTab, hasTrackingConsent });

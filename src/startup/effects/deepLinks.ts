@@ -1,6 +1,7 @@
 import { links } from '#platform/links';
 import { redactSecretsInString } from '@/config/redaction';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
+import { mayOpen } from '@/services/kiosk/gate';
 import { isAutomationDeepLink } from '@/services/qa/automation/links';
 import { resolveAuthDeepLink } from '@/utils/authDeepLink';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
@@ -100,6 +101,7 @@ export class DeepLinkIntake {
     logStartupStage(source === 'initial' ? 'deep_link_initial_url_received' : 'deep_link_event_received', {
       hasNavigationState: Boolean(this.view?.navigation?.key),
     });
+    if (!(await mayOpen(url))) return;
     const link: ReceivedLink = { url, source, route: this.shownPath };
     try {
       if (isAutomationDeepLink(url)) {

@@ -143,6 +143,8 @@ describe('a sign-in link', () => {
     await start();
     goTo('/', '(tabs)', 'index');
     openLink(`kestrane://login?token=${TOKEN}`);
+    // The router asks first, too, whether the link may open anything.
+    await afterwards(0);
     goTo('/magic-link', 'magic-link');
     await afterwards(50);
     goTo('/', '(tabs)', 'index');

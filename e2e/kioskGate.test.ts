@@ -1,0 +1,122 @@
+import { signInLink } from '@simulator/start';
+import { NOTICES } from '@simulator/testing/notices';
+import { ROUTES } from '@simulator/testing/routes';
+import { DEMONSTRATION, phoneInBrowser } from './phone';
+
+const { ion, elena } = DEMONSTRATION.workers;
+const { aviatiei } = DEMONSTRATION.sites;
+const phone = phoneInBrowser();
+const { part, button } = phone;
+
+const PIN = '905517';
+const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
+const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
+const visits = (workerId: string) => phone.office.listEntries({ workerId }).filter(({ source }) => source !== 'kiosk');
+
+/** The pages that the phone has shown to whoever stands before it. */
+const shown = new Set<string>();
+const before = { visits: 0 };
+
+const scenario = (place: string, id: string) =>
+  `kestrane://${place}?qa_scenario=${id}&qa_release=1&runId=r&projectId=${aviatiei}&projectName=Bloc`;
+const signInLinks = () => {
+  const token = phone.office.createSignInLink({ workerId: ion });
+  return [signInLink(token), `kestrane://invite/${token}`, `kestrane://magic-link?token=${token}`];
+};
+
+async function typePin(name: string, pin: string): Promise<void> {
+  await button(new RegExp(`^${name}`)).click();
+  for (const digit of pin) await button(digit).click();
+}
+
+/** Nothing that came before a worker's PIN has opened anything by the time that he is recognised. */
+async function expectNothingOpened(...alsoShown: string[]): Promise<void> {
+  await tab('Cod PIN').click();
+  await typePin('Vasile', '3456');
+  await part('kiosk-result').waitFor();
+  await phone.pass(15_000);
+  await part('kiosk-result').waitFor({ state: 'detached' });
+  expect([...shown].filter((path) => !['/kiosk', ...alsoShown].includes(path))).toEqual([]);
+  expect(await phone.page.getByRole('dialog').count()).toBe(0);
+  expect([visits(ion), visits(elena)].flat()).toHaveLength(before.visits);
+}
+
+test('an address makes a phone a kiosk only when its manager says so, and she gets out of it', async () => {
+  const { page, control } = phone;
+  phone.office.setKioskPin({ workerId: elena, pin: PIN });
+  await phone.beginShift(elena);
+  before.visits = [visits(ion), visits(elena)].flat().length;
+  await phone.openLink('kestrane://kiosk');
+  await text('Selectați un proiect pentru acest kiosk:').waitFor();
+  await phone.press(/^Bloc de locuințe Aviației/);
+  await button('Deschide chioșcul').waitFor();
+  await button('Înapoi').last().click();
+  await part('home-ready-anchor').waitFor();
+
+  await phone.openLink('kestrane://kiosk');
+  await button('Deschide chioșcul').click();
+  await tab('Cod PIN').waitFor();
+  await control.application.pressBack();
+  await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
+  for (const digit of PIN) await button(digit).click();
+  await part('home-ready-anchor').waitFor();
+
+  await phone.openLink('kestrane://kiosk');
+  await button('Deschide chioșcul').click();
+  await tab('Cod PIN').click();
+  await button(/^Vasile/).waitFor();
+  page.on('framenavigated', (frame) => shown.add(new URL(frame.url()).pathname));
+});
+
+test.each(['online', 'offline'])('no address, push or notice gets past an open kiosk %s', async (network) => {
+  if (network === 'offline') phone.control.network.disconnect();
+  const links = [
+    ...ROUTES.map((route) => `kestrane://${route}`),
+    ...['qa', 'pontaj'].map((place) => scenario(place, 'attendance_manual_checkin')),
+    scenario('ore', 'attendance_support_surface&surface=consent_missing'),
+    ...signInLinks(),
+    'https://orvanta.example/ore',
+  ];
+  for (const link of links) await phone.openLink(link);
+  const { notifications } = phone.control;
+  for (const data of NOTICES) {
+    await notifications.push({ title: 'Anunț', body: 'text', data });
+    // Some are for the application alone, and never come into the tray.
+    const notice = notifications.state().shown.find(({ content }) => content.title === 'Anunț');
+    if (notice) notifications.tap(notice.identifier);
+  }
+  await expectNothingOpened();
+});
+
+test('nor past one whose process was killed, with the address as the first that it hears', async () => {
+  const { notifications } = phone.control;
+  const links = ['ore', 'profile', 'tracking-consent', 'kiosk'].map((route) => `kestrane://${route}`);
+  for (const link of [...links, scenario('qa', 'attendance_forensic_export'), ...signInLinks().slice(0, 1)]) {
+    await phone.kill();
+    await phone.openLink(link);
+    await tab('Cod PIN').waitFor();
+  }
+  await phone.kill();
+  await notifications.push({ title: 'Pontaj', body: 'text', data: { type: 'attendance_duty_boundary' } });
+  notifications.tap(notifications.state().shown.find(({ content }) => content.title === 'Pontaj')!.identifier);
+  await phone.open();
+  // A start shows the entry route, and the kiosk above the tabs.
+  await expectNothingOpened('/', '/closed.html');
+});
+
+test('what came meanwhile opens after the manager’s PIN, where she says so', async () => {
+  phone.control.network.connect();
+  const routes = ['ore', 'calendar', 'materiale', 'teren', 'concedii'];
+  for (const route of routes) await phone.openLink(`kestrane://${route}`);
+  await phone.control.application.pressBack();
+  await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
+  for (const digit of PIN) await button(digit).click();
+  for (const route of routes) {
+    await text(new RegExp(`kestrane://${route}$`)).waitFor();
+    await phone.page.screenshot({ path: `/tmp/w/gate-q-${route}.png` });
+    await button(route === 'concedii' ? 'Deschide' : 'Nu deschide').click();
+  }
+  await text('Deschizi notificarea?').waitFor();
+  await button('Nu deschide').click();
+  await phone.page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
+});

@@ -1,0 +1,29 @@
+import { ScrollView, StyleSheet } from 'react-native';
+import { Button } from '@/components/Button';
+import { type } from '@/components/pageStyles';
+import { ScreenHeader } from '@/components/ScreenHeader';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { noteKioskOpened } from '@/services/kiosk/openKiosk';
+
+/** An address leads here, and anybody can send one: the phone becomes a kiosk only when its manager says so. */
+export function OpeningQuestion({ site }: { site: string }) {
+  const { copy } = useMobileCopy();
+  return (
+    <>
+      <ScreenHeader title={copy('Deschizi chioșcul?')} />
+      <ScrollView contentContainerStyle={styles.content}>
+        <FontScaleText style={type.strong}>{site}</FontScaleText>
+        <CopyText style={type.body}>
+          Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.
+        </CopyText>
+        <CopyText style={type.muted}>
+          Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.
+        </CopyText>
+        <Button label={copy('Deschide chioșcul')} onPress={() => noteKioskOpened().catch(() => undefined)} />
+      </ScrollView>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ content: { gap: 16, padding: 16 } });
