@@ -221,6 +221,7 @@ test.each([
     await phone.time.advance(HOUR);
     phone.network.connect();
     await phone.time.advance(HOUR);
+    await passUntil(isSent);
     expect(visitsOnServer()).toEqual([{ ...(await lastVisit()), checkIn }]);
   },
 );
@@ -249,6 +250,7 @@ test.each([
   await phone.time.advance(HOUR);
   phone.network.connect();
   await phone.time.advance(HOUR);
+  await passUntil(isSent);
   const [visit, ...others] = visitsOnServer();
   const mistakes = [visit!.checkIn - arrivedAt, visit!.checkOut! - leftAt].map(Math.abs);
   expect([Math.max(...mistakes) < MINUTE / 2, others]).toEqual([true, []]);
