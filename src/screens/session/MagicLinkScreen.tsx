@@ -162,7 +162,7 @@ function TakeoverQuestion({ holder, signedIn, invited, onAgree }: OtherWorker & 
         <Warning testID="magic-link-running-visit">
           {copy('E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.', {
             site: visit.projectName,
-            time: formatWorkerTime(visit.checkInTime),
+            time: formatWorkerTime(visit.since),
           })}
         </Warning>
       )}

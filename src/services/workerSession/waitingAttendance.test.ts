@@ -3,6 +3,8 @@ import { checkIn, checkOut, HOUR } from '@/database/offlineV2/store/testing';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { listWaitingAttendance } from './waitingAttendance';
 
 const now = phoneTime.now();
@@ -45,7 +47,7 @@ const toldByCore = (workerId: string, action: string, hoursAgo: number, reasonCo
 async function found() {
   return (await listWaitingAttendance()).map(({ workerId, visit, isUnsent }) => [
     workerId,
-    visit && `${visit.projectName}, ${(now - visit.checkInTime) / HOUR} h`,
+    visit && `${visit.projectName}, ${(now - visit.since) / HOUR} h`,
     isUnsent,
   ]);
 }
@@ -88,4 +90,12 @@ test('a core that is silent hides nothing that the ledger holds, and what a kios
   expect(await found()).toEqual([]);
   await arrive('ion', 3);
   expect(await found()).toEqual([['ion', 'Site, 3 h', true]]);
+});
+
+test('a visit that began before the clock was set right is no forgotten one, and tells its own time', async () => {
+  serverTimeOffsetService.setServerTime(now);
+  await arrive('ion', 17, { payload: { source: 'mobile', [CAPTURE_OFFSET_PAYLOAD_KEY]: 10 * HOUR } });
+  const [waiting] = await listWaitingAttendance();
+  expect((now - waiting!.visit!.since) / HOUR).toBeCloseTo(7, 2);
+  serverTimeOffsetService.reset();
 });

@@ -33,8 +33,8 @@ export interface PreservedWorkerBreakdown {
 
 /** Attendance that waits on this phone for its worker, whoever is signed in. */
 export interface WaitingAttendance extends CompleteSessionOwner {
-  /** The visit that nobody has ended. */
-  visit: { projectName: string; checkInTime: number } | null;
+  /** The visit that nobody has ended, since when by the phone's clock as it stands now. */
+  visit: { projectName: string; since: number } | null;
   /** The office has not heard of all of it. */
   isUnsent: boolean;
 }
