@@ -117,6 +117,15 @@ test('the time for which the phone was stuck does not count, since a finger may 
   expect(onComplete).not.toHaveBeenCalled();
 });
 
+test('a phone that draws two frames a second is slow, and not stuck', () => {
+  const frames: FrameRequestCallback[] = [];
+  jest.spyOn(globalThis, 'requestAnimationFrame').mockImplementation((frame) => frames.push(frame));
+  render(button());
+  finger('pressIn');
+  for (let now = 0; now <= 3000; now += 500) act(() => frames.pop()?.(now));
+  expect(onComplete).toHaveBeenCalledTimes(1);
+});
+
 test('a screen reader or a key, which cannot hold, presses once', () => {
   render(button());
   fireEvent(screen.getByTestId('hold'), 'click', { nativeEvent: { target: 7 } });

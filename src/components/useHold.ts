@@ -5,8 +5,8 @@ import { useLatest } from '@/hooks/useLatest';
 import { onUiThread, useAnimatedValue } from './motion';
 
 /**
- * What a longer pause between two frames counts for. While the phone is stuck it does not hear of a finger that leaves,
- * so the time it was stuck is no time held.
+ * What a pause between two frames counts for. While the phone is stuck it does not hear of a finger that leaves, so the
+ * time it was stuck is no time held. On a phone that is only slow, the frame before took as long.
  */
 const LONGEST_FRAME_MS = 100;
 
@@ -53,13 +53,16 @@ export function useHold({ duration, isAllowed, onComplete }: HoldOptions) {
     });
     let held = 0;
     let previous: number | undefined;
+    let usual = LONGEST_FRAME_MS;
     const advance = (now: number) => {
       // A release that waits behind the last frame is heard before this one.
       if (held >= duration) {
         complete();
         return;
       }
-      held += Math.min(now - (previous ?? now), LONGEST_FRAME_MS);
+      const passed = now - (previous ?? now);
+      held += Math.min(passed, usual);
+      usual = Math.max(passed, LONGEST_FRAME_MS);
       previous = now;
       fill.setValue(from + (1 - from) * ease(Math.min(1, held / duration)));
       frame.current = requestAnimationFrame(advance);
