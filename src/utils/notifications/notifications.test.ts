@@ -52,8 +52,10 @@ test('one reminder runs at a time, and keeps its time when it is asked for again
   expect(tray().scheduled).toEqual([]);
 });
 
-test('a health notice carries what support needs', async () => {
+test('a health notice carries what support needs, and takes the place of the one before it', async () => {
+  await notices.sendTrackingHealthIssueNotification(['user_stopped_app']);
   await notices.sendTrackingHealthIssueNotification(['no_worksites', 'permissions_missing']);
+  expect(tray().shown).toHaveLength(1);
   expect(tray().shown[0]!.content).toMatchObject({
     title: 'Orvanta s-a oprit',
     data: {

@@ -87,8 +87,10 @@ export function scheduleTokenExpiryWarning(days: number): Promise<void> {
 }
 
 export function sendTrackingHealthIssueNotification(issues: readonly string[]): Promise<void> {
-  return tell('send tracking health issue notification', (service) =>
-    service.post({
+  return tell('send tracking health issue notification', () =>
+    replaceNotification({
+      identifier: 'tracking_health_issue',
+      type: 'tracking_health_issue',
       channelId: NOTIFICATION_CHANNELS.tracking,
       content: {
         title: buildTrackingHealthTitle(issues),
@@ -97,13 +99,11 @@ export function sendTrackingHealthIssueNotification(issues: readonly string[]): 
         categoryIdentifier: 'tracking',
         priority: 'max',
         data: {
-          type: 'tracking_health_issue',
           issues,
           runbookUrls: getTrackingRunbookUrlsForCodes(issues),
           triage: classifyTrackingHealthTriage(issues),
         },
       },
-      trigger: { type: 'now' },
     }),
   );
 }

@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { notifications } from '#platform/notifications';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
@@ -73,8 +74,10 @@ test.each<[name: string, HealthFindings, issues: string[], canHeal?: boolean]>([
 describe('the worker', () => {
   let service: TrackingHealthReminderService;
   const events = jest.spyOn(criticalOperationTelemetryService, 'captureEvent');
+  const post = jest.spyOn(notifications.service()!, 'post');
+  /** Each takes the place of the one before it. */
   const notices = () =>
-    phone.notifications.state().shown.filter(({ content }) => content.data?.type === 'tracking_health_issue').length;
+    post.mock.calls.filter(([{ content }]) => content.data?.type === 'tracking_health_issue').length;
   const isReminded = () =>
     phone.notifications.state().scheduled.some(({ content }) => content.data?.type === 'tracking_health_reminder');
   const stages = () => events.mock.calls.map(([{ stage, errorCode }]) => [stage, errorCode].filter(Boolean).join(' '));
@@ -87,6 +90,7 @@ describe('the worker', () => {
     jest.useFakeTimers();
     service = new TrackingHealthReminderService();
     events.mockReset().mockResolvedValue({} as never);
+    post.mockClear();
     phone.permissions.set('notifications', 'granted');
     phone.application.setState('background');
     for (const { identifier } of phone.notifications.state().shown) await phone.notifications.dismiss(identifier);
