@@ -3,7 +3,12 @@ import { secureStore } from '#platform/secureStore';
 import { lastingSecret } from '@/utils/lastingSecret';
 import { isWaitOver, phoneTime } from '@/utils/time';
 import { demand } from '../formats';
-import { listAutomaticBackupFiles, pruneAutomaticBackups, writeEncryptedBackupFile } from './backupFiles';
+import {
+  listAutomaticBackupFiles,
+  pruneAutomaticBackups,
+  removeUnfinishedBackup,
+  writeEncryptedBackupFile,
+} from './backupFiles';
 import { buildPayload } from './capture';
 import { randomHex } from './cipher';
 
@@ -47,11 +52,13 @@ export async function backUpIfDue(options: AutomaticBackupOptions): Promise<Auto
     const last = Number(await keyValue.getItem(key).catch(() => null));
     return last > 0 && !isWaitOver({ since: last, lengthMs: minIntervalMs });
   };
-  if (!force && ((await isRecent(LAST_RUN_KEY)) || (await isRecent(LAST_TRY_KEY)))) {
+  // A phone that is too small for it would be killed again with each of its passes, and needs its room for attendance.
+  const wasKilled = await isRecent(LAST_TRY_KEY);
+  if (wasKilled) await removeUnfinishedBackup();
+  if (!force && (wasKilled || (await isRecent(LAST_RUN_KEY)))) {
     return { created: false, filePath: null, createdAt: null, prunedFiles: [] };
   }
 
-  // A phone that is too small for it would be killed again with each of its passes.
   await keyValue.setItem(LAST_TRY_KEY, String(phoneTime.now()));
   const { filePath, createdAt } = await writeBackup().finally(() => keyValue.removeItem(LAST_TRY_KEY));
   await keyValue.setItem(LAST_RUN_KEY, String(createdAt));

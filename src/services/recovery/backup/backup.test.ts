@@ -123,10 +123,10 @@ describe('automatic backups', () => {
     await decryptEnvelope(envelope, await service.getAutomaticBackupPassphrase());
   });
 
-  test('one that Android killed is tried again the next day, and leaves nothing behind', async () => {
+  test('one that Android killed leaves nothing behind, and is tried again the next day', async () => {
     const folder = newTemporaryPhoneFolder();
     await expect(scenario.run(folder, 'backUp', { isKilled: true })).rejects.toThrow('SIGKILL');
-    expect(await scenario.run(folder, 'backUp', {})).toEqual({ created: false, names: ['unfinished.part'] });
+    expect(await scenario.run(folder, 'backUp', {})).toEqual({ created: false, names: [] });
     expect(await scenario.run(folder, 'backUp', { minIntervalMs: 0 })).toEqual({
       created: true,
       names: ['auto_backup_.json'],

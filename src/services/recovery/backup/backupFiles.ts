@@ -5,7 +5,7 @@ import { demand } from '../formats';
 import type { CapturedPayload } from './capture';
 import { encryptPayload, randomHex, type SealedPayload } from './cipher';
 
-/** Always the same, so that the next backup takes the place of one that was cut off. */
+/** Always the same, so that one that was cut off can be found. */
 const UNFINISHED_NAME = 'unfinished.part';
 const PIECE_BYTES = 262_144;
 const AUTOMATIC_NAME = /^auto_backup_(\d+)_[0-9a-f]+\.json$/i;
@@ -25,6 +25,9 @@ async function ensureBackupDir(): Promise<string> {
   await files.makeDirectory(folder);
   return folder;
 }
+
+/** To be called only while none is being written. */
+export const removeUnfinishedBackup = async () => files.remove((await ensureBackupDir()) + UNFINISHED_NAME);
 
 export async function writeEncryptedBackupFile(
   payload: CapturedPayload,
