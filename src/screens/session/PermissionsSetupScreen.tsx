@@ -54,7 +54,6 @@ function PermissionsSetupScreenContent() {
   const unfinished = useUnfinishedAttendance();
   const attendanceStart = useAttendanceStart();
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
-  const isOthersUnfinished = unfinished.criticalAttendanceScopeMismatch && unfinished.isUnfinished;
 
   const handleContinue = async () => {
     const evidence = await unfinished.readNow();
@@ -85,7 +84,7 @@ function PermissionsSetupScreenContent() {
     return copy('{{done}} din {{total}} gata', { done, total: groups.length });
   };
   const missingNote = () => {
-    if (isOthersUnfinished) return copy(OTHER_ACCOUNT);
+    if (unfinished.criticalAttendanceScopeMismatch) return copy(OTHER_ACCOUNT);
     // What he allows does not press the button for him.
     if (attendanceStart === 'by_hand') return copy(HOW_BY_HAND);
     const missing = describeMissingCritical(permissions).join(', ');
@@ -153,14 +152,14 @@ function PermissionsSetupScreenContent() {
         </FontScaleText>
       </View>
       <AuroraRule />
-      {unfinished.criticalAttendanceEvidence && unfinished.isUnfinished && (
+      {unfinished.criticalAttendanceEvidence && (
         <Banner
           text={copy(
             'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
           )}
         />
       )}
-      {isOthersUnfinished && <Banner text={copy(OTHER_ACCOUNT)} />}
+      {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
 
       <View style={styles.heading}>
         <FontScaleText accessibilityRole="header" style={type.heading}>

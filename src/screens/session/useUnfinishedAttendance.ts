@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import {
   type CriticalAttendanceEvidenceResult,
-  isAttendanceUnfinished,
   resolveCriticalAttendanceEvidence,
 } from '@/services/evidence/criticalAttendanceEvidence';
 
@@ -32,7 +31,6 @@ export function useUnfinishedAttendance() {
 
   return {
     ...unfinished,
-    isUnfinished: isAttendanceUnfinished(unfinished),
     /** Read anew; what was last known when that fails. */
     readNow: (): Promise<CriticalAttendanceEvidenceResult> =>
       resolveCriticalAttendanceEvidence(workerId, companyId).catch(() => unfinished),

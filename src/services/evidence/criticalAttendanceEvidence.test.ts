@@ -1,5 +1,5 @@
 import { attendanceCoreModule } from '@/services/attendanceCore';
-import { isAttendanceUnfinished, resolveCriticalAttendanceEvidence } from './criticalAttendanceEvidence';
+import { resolveCriticalAttendanceEvidence } from './criticalAttendanceEvidence';
 
 const projection = jest.spyOn(attendanceCoreModule, 'getUiProjection');
 const ofAna = { workerId: 'ana', companyId: 'casa' };
@@ -41,5 +41,7 @@ test.each([
   ['whole, beside a new one', { activeSession: ofAna, nativeMaterializationState: 'done' }, true],
 ])('a visit that the ledger holds %s', async (_what, found, isUnfinished) => {
   projection.mockResolvedValue(found as never);
-  expect(isAttendanceUnfinished(await resolveCriticalAttendanceEvidence('ana', 'casa'))).toBe(isUnfinished);
+  expect(await resolveCriticalAttendanceEvidence('ana', 'casa')).toMatchObject({
+    criticalAttendanceEvidence: isUnfinished,
+  });
 });

@@ -36,17 +36,15 @@ export async function resolveCriticalAttendanceEvidence(
   const hasPending =
     (Number.isFinite(pendingOperationCount) && (pendingOperationCount as number) > 0) ||
     (Array.isArray(pendingOperationIds) && pendingOperationIds.some((id) => trimmedOrNull(id) !== null));
-  const hasEvidence = session !== null || transition !== null || hasPending || !SETTLED_STATES.includes(state);
+  // A core with nothing left to write down may call itself clean, and only the last visit done.
+  const isDone = state === 'done' || (SETTLED_STATES.includes(state) && transition?.materializationState === 'done');
+  const hasSomething = transition !== null || hasPending || !SETTLED_STATES.includes(state);
+  // The core goes on naming the last visit once the ledger holds all of it: that one waits for nobody.
+  const isUnfinished = session !== null || (hasSomething && !isDone);
   return {
-    criticalAttendanceScopeMismatch: hasEvidence && isOthers,
-    criticalAttendanceEvidence: hasEvidence && !isOthers,
+    criticalAttendanceScopeMismatch: isUnfinished && isOthers,
+    criticalAttendanceEvidence: isUnfinished && !isOthers,
     activeSession: session !== null,
-    // A core with nothing left to write down may call itself clean, and only the last visit done.
-    nativeMaterializationState:
-      SETTLED_STATES.includes(state) && transition?.materializationState === 'done' ? 'done' : state,
+    nativeMaterializationState: isDone ? 'done' : state,
   };
 }
-
-/** The core goes on naming the last visit once the ledger holds all of it: that one waits for nobody. */
-export const isAttendanceUnfinished = (found: CriticalAttendanceEvidenceResult): boolean =>
-  found.activeSession || found.nativeMaterializationState !== 'done';
