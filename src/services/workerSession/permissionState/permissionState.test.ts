@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import {
   askForPermission,
@@ -51,6 +52,23 @@ test.each<[string, object | null, object | null, string]>([
     health as never,
   );
   expect([exactAlarms, batteryOptimization, unusedAppPause].join(' ')).toBe(expected);
+});
+
+test('who has refused notifications twice is led to the settings, where alone he can still allow them', async () => {
+  phone.permissions.answerRequestsWith('denied');
+  phone.application.setState('active');
+  const settings = jest.spyOn(phoneSettings, 'openApplicationPage');
+  const ask = async () => {
+    const asking = askForPermission('notifications');
+    await phone.time.advance(3000);
+    return [await asking, settings.mock.calls.length];
+  };
+  expect([await ask(), await ask()]).toEqual([
+    ['denied', 0],
+    ['denied', 0],
+  ]);
+  phone.permissions.answerRequestsWith('granted');
+  expect(await ask()).toEqual(['granted', 1]);
 });
 
 test('a worker who allows everything, one thing after the other, has what automatic attendance needs', async () => {

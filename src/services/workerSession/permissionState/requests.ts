@@ -59,7 +59,13 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
     return grantedIf(answer?.status === 'granted');
   },
   camera: askedFor('camera'),
-  notifications: async () => (await notifications.service()?.requestPermission()) ?? 'denied',
+  async notifications() {
+    const service = notifications.service();
+    // Who has refused twice is not asked any more: his answer would be the same without a word.
+    if ((await permissions.get('notifications')).canAskAgain) return (await service?.requestPermission()) ?? 'denied';
+    await visitSettings(() => phoneSettings.openApplicationPage());
+    return (await service?.permission()) ?? 'denied';
+  },
 };
 
 /** Asks the worker, by a question of the phone or on one of its settings pages. */
