@@ -8,6 +8,11 @@ const { button, press, field, openPath: open } = phone;
 
 const sees = (text: string | RegExp) =>
   phone.page.getByText(text, { exact: true }).locator('visible=true').first().waitFor();
+/** On the smallest screen that a worker has, without scrolling. */
+async function isInView(text: string): Promise<boolean> {
+  const box = await phone.page.getByText(text, { exact: true }).locator('visible=true').first().boundingBox();
+  return box !== null && box.y >= 0 && box.y + box.height <= phone.page.viewportSize()!.height;
+}
 const atOffice = (taskId: string) => phone.office.listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
 
 beforeAll(async () => {
@@ -32,10 +37,9 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   await phone.page.getByRole('checkbox', { name: /Rosturile/ }).click();
   await press('Salvează pașii');
   await sees('Pași primiți de firmă');
+  const ticksAtOffice = () => atOffice(taskId).checklist?.items.map(({ checked }) => checked);
+  // He does not save this one: it goes with his report.
   await phone.page.getByRole('checkbox', { name: /Molozul/ }).click();
-  await press('Salvează pașii');
-  await until(() => expect(atOffice(taskId).checklist?.items).toMatchObject([{ checked: true }, { checked: true }]));
-  await phone.page.getByRole('checkbox', { name: /Molozul/, checked: true, disabled: false }).waitFor();
   await field('Ore la lucrarea asta').fill('7:75');
   await press('Trimit spre verificare');
   await sees('Scrie orele ca 7:30 sau 7,5.');
@@ -43,8 +47,12 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   await press('Fă o poză');
   await phone.page.getByLabel('Poză trimisă').waitFor();
   await field('Observație sau blocaj').fill('Gata până sus');
+  await phone.page.setViewportSize({ width: 360, height: 640 });
   await press('Trimit spre verificare');
   await until(() => expect(atOffice(taskId).report).toMatchObject({ workMinutes: 450, note: 'Gata până sus' }));
+  expect(ticksAtOffice()).toEqual([true, true]);
+  await sees('Trimis la verificare');
+  await until(async () => expect(await isInView('Trimis la verificare')).toBe(true));
 
   const review = async (choice: string, decision: string, note?: string) => {
     await phone.handTo(vasile);
@@ -69,12 +77,14 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   await press('Începe lucrarea');
   await press('OK');
   await press(/^Zid la parter, în lucru/);
+  await phone.page.getByRole('checkbox', { name: /Molozul/ }).click();
   await press('Pregătește raportul');
   await field('Observații (opțional)').fill('Gata până sus');
   await press('Fă o poză');
   await phone.page.getByLabel('Poză trimisă').waitFor();
   await press('Trimite spre verificare');
   await sees('Raport trimis');
+  expect(ticksAtOffice()).toEqual([true, false]);
   await review('Acceptă', 'Acceptă lucrarea');
 
   expect(atOffice(taskId)).toMatchObject({
@@ -88,6 +98,7 @@ test('a task is done, sent back, redone and accepted, and the office has each st
       'completion_submitted',
       'rework_requested',
       'started',
+      'steps_submitted',
       'completion_submitted',
       'approved',
     ],

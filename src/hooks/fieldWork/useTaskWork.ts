@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
+import { hasLastChangeArrived } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import { useLatest } from '../useLatest';
@@ -70,8 +71,16 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
       onSaveSteps: steps.save,
       onCheckSteps: steps.check,
     },
-    /** As the office will find them. */
-    steps: { items: steps.context.steps?.items ?? [], hasUnsavedTicks: ticks.isDirty },
+    steps: {
+      items: (steps.context.steps?.items ?? []).map((item) => ({ ...item, checked: ticks.ids.includes(item.id) })),
+      hasUnsavedTicks: ticks.isDirty,
+      handIn: async () =>
+        !!companyId &&
+        !!workerId &&
+        !!taskId &&
+        (await steps.save(ticks.ids)) &&
+        hasLastChangeArrived({ companyId, workerId }, taskId),
+    },
     refreshContext: onRefreshContext,
     hours: useReportHours(useDayHours(sessionToken, taskId, context?.hours ?? null)),
     photos: useLucrarePhotos(sessionToken, taskId),

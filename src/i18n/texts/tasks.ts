@@ -68,9 +68,14 @@ export const taskTexts = {
   'Actualizează lista': 'Refresh the list',
   obligatoriu: 'required',
   'Pași obligatorii nebifați': 'Required steps not ticked',
-  'Ai bife nesalvate: apasă întâi „Salvează pașii”.': 'Some ticks are not saved: press “Save the steps” first.',
   'După trimitere nu mai pot fi bifați.': 'They cannot be ticked once the report is sent.',
   'Înapoi la pași': 'Back to the steps',
+  'Bifele sunt pe drum': 'Your ticks are on their way',
+  'Bifele tale sunt salvate, dar încă nu au ajuns la firmă. Așteaptă puțin, apoi trimite raportul din nou.':
+    'Your ticks are saved, but have not reached the company yet. Wait a little, then send the report again.',
+  'Bifele noi nu pot pleca odată cu raportul. Trimite-l când ai internet, sau acum, fără ele.':
+    'The new ticks cannot go with the report. Send it when you have internet, or now, without them.',
+  'Trimite fără ele': 'Send without them',
   'Trimite așa': 'Send as it is',
   bifat: 'ticked',
   nebifat: 'not ticked',

@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useRef } from 'react';
 import { KeyboardAvoidingView, type RefreshControlProps, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type DetailMessage, fieldLayout, MessageBanner } from '@/components/fieldWork/pieces';
@@ -10,11 +10,17 @@ interface FieldPageProps {
   header: ReactNode;
   /** Stays in view with the header: it answers a press that may be far down the page. */
   message?: DetailMessage | null;
+  /** Each new one brings the top of the page back into view, where it is told what became of a press. */
+  answeredAtTop?: object | null;
   refreshControl?: ReactElement<RefreshControlProps>;
   children: ReactNode;
 }
 
-export function FieldPage({ header, message, refreshControl, children }: FieldPageProps) {
+export function FieldPage({ header, message, answeredAtTop, refreshControl, children }: FieldPageProps) {
+  const page = useRef<ScrollView>(null);
+  useEffect(() => {
+    if (answeredAtTop) page.current?.scrollTo({ y: 0, animated: false });
+  }, [answeredAtTop]);
   const { top, bottom } = useSafeAreaInsets();
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
@@ -28,6 +34,7 @@ export function FieldPage({ header, message, refreshControl, children }: FieldPa
         </View>
       )}
       <ScrollView
+        ref={page}
         contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }]}
         keyboardShouldPersistTaps="handled"
         refreshControl={refreshControl}

@@ -71,7 +71,7 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
       {step && (
         <ActionButton
           icon={step.icon}
-          isBusy={isBusy}
+          isBusy={isBusy || actions.isReporting}
           isDisabled={step.eventType === 'completion_submitted' && photos.uploading}
           label={copy(step.label)}
           onPress={() => actions.submitPrimaryTaskAction(step)}

@@ -59,10 +59,12 @@ function Subject(asked: AskedSubject) {
   if (!snapshot || snapshot.deletedAt !== null) return <Inactive subjectType={snapshot?.subject.subjectType} />;
 
   const isTask = subjectType === 'task';
+  const isToldAtTop = isTask && message?.kind !== 'error';
   return (
     <FieldPage
       header={<Header subjectType={subjectType} />}
-      message={isTask && message?.kind !== 'error' ? null : message}
+      message={isToldAtTop ? null : message}
+      answeredAtTop={isToldAtTop ? message : null}
     >
       <SubjectHead snapshot={snapshot} />
       {isTask && <TaskPendingStatus {...task.pendingStatus} />}

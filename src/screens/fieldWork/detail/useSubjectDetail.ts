@@ -65,6 +65,10 @@ export function useSubjectDetail(asked: AskedSubject) {
       const isTaskEvent = actionType === 'task_event';
       const operationId = timedId(`field_${actionType}`);
       const evidence = collectEvidence ? await getMobileAgentRelease1VerifiedEvidence() : undefined;
+      // The steps that went before a report have moved the task on since it was drawn.
+      const task = isTaskEvent
+        ? await getMobileAgentRelease1FieldSubject(subjectType, subjectId).catch(() => null)
+        : null;
       const result = await recordMobileAgentRelease1FieldAction({
         expectedOwner: { companyId, workerId },
         guardPendingTask: isTaskEvent,
@@ -72,7 +76,10 @@ export function useSubjectDetail(asked: AskedSubject) {
         idempotencyKey: operationId,
         actionType,
         subject: snapshot.subject,
-        payload: dropUndefined({ ...payload, taskBaseRevision: isTaskEvent ? snapshot.serverRevision : undefined }),
+        payload: dropUndefined({
+          ...payload,
+          taskBaseRevision: isTaskEvent ? (task ?? snapshot).serverRevision : undefined,
+        }),
         evidence,
         occurredAt: officeTime.now(),
       }).catch(() => null);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
 import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
 import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
@@ -18,6 +19,7 @@ export function useTaskActions(detail: SubjectDetail) {
   const task = taskId ? detail.snapshot : null;
   const work = useTaskWork(detail.sessionToken, taskId);
   const { hours, photos, steps } = work;
+  const reporting = useOneAtATime();
   const [note, setNote] = useState('');
   const requiresPhoto = task?.payload.requiresPhoto === true;
 
@@ -29,9 +31,9 @@ export function useTaskActions(detail: SubjectDetail) {
     wakeThen(detail.reloadSubject),
   );
 
-  function record(eventType: string, successText: string, report?: TaskReport): void {
+  async function record(eventType: string, successText: string, report?: TaskReport): Promise<void> {
     if (work.blocked) return;
-    void detail.recordSubjectAction(
+    await detail.recordSubjectAction(
       'task_event',
       { eventType, note: note.trim() || undefined, ...report },
       successText,
@@ -51,6 +53,9 @@ export function useTaskActions(detail: SubjectDetail) {
 
   return {
     ...work,
+    isReporting: reporting.isBusy,
+    // The steps that go before the report take nothing out of his hands.
+    blocked: work.blocked && !reporting.isBusy,
     requiresPhoto,
     note,
     setNote,
@@ -59,9 +64,11 @@ export function useTaskActions(detail: SubjectDetail) {
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
       if (eventType !== 'completion_submitted') return record(eventType, SAVED);
       const complain = ({ message }: { message: string }) => detail.complain(message);
-      if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
-      const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
-      record(eventType, SAVED, { ...hours.value, evidenceRefs });
+      await reporting.run(async () => {
+        if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
+        const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
+        await record(eventType, SAVED, { ...hours.value, evidenceRefs });
+      });
     },
   };
 }

@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import type { TaskStepItem } from './taskSteps';
 
 const REPORT_OBSTACLES = {
@@ -8,6 +9,10 @@ const REPORT_OBSTACLES = {
   unsentPhoto: {
     title: 'Poza nu s-a trimis',
     message: 'O poză nu s-a trimis încă. Pornește internetul, atinge poza, apoi trimite din nou.',
+  },
+  unsentTicks: {
+    title: 'Bifele sunt pe drum',
+    message: 'Bifele tale sunt salvate, dar încă nu au ajuns la firmă. Așteaptă puțin, apoi trimite raportul din nou.',
   },
   noPhoto: {
     title: 'Lipsește poza',
@@ -21,7 +26,13 @@ interface ReportForm {
   hours: { value: object | null; isFreeField: boolean };
   photos: { unsent: boolean; readyEvidenceIds: readonly string[] };
   requiresPhoto: boolean;
-  steps: { items: readonly TaskStepItem[]; hasUnsavedTicks: boolean };
+  steps: {
+    /** As he has ticked them. */
+    items: readonly TaskStepItem[];
+    hasUnsavedTicks: boolean;
+    /** Whether the office has them now. */
+    handIn(): Promise<boolean>;
+  };
 }
 
 /** Why a completion report cannot be sent as it stands. */
@@ -42,24 +53,35 @@ export async function goesWithoutPhoto(): Promise<boolean> {
 }
 
 /** A report closes the list of steps: what is open then stays so. */
-async function goesWithOpenSteps({ items, hasUnsavedTicks }: ReportForm['steps']): Promise<boolean> {
+async function goesWithOpenSteps({ items }: ReportForm['steps']): Promise<boolean> {
   const open = items.filter(({ required, checked }) => required && !checked).map(({ text }) => `• ${text}`);
   if (open.length === 0) return true;
-  const advice = hasUnsavedTicks
-    ? 'Ai bife nesalvate: apasă întâi „Salvează pașii”.'
-    : 'După trimitere nu mai pot fi bifați.';
-  const message = `${open.join('\n')}\n\n${copy(advice)}`;
+  const message = `${open.join('\n')}\n\n${copy('După trimitere nu mai pot fi bifați.')}`;
   const buttons = ['Înapoi la pași', 'Trimite așa'];
   return (await alertService.show({ title: 'Pași obligatorii nebifați', message, buttons, destructive: true })) === 1;
 }
 
-/** Whether the report may go; tells of what stands in its way. */
+/** Only one change of a task can wait on the phone. */
+async function goesWithoutTicks(): Promise<boolean> {
+  const message = 'Bifele noi nu pot pleca odată cu raportul. Trimite-l când ai internet, sau acum, fără ele.';
+  const buttons = ['Înapoi', 'Trimite fără ele'];
+  return (await alertService.show({ title: 'Fără internet', message, buttons, destructive: true })) === 1;
+}
+
+/** Whether the report may go, and all that he has ticked before it; tells of what stands in its way. */
 export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
   let obstacle = reportObstacle(form);
   if (obstacle === REPORT_OBSTACLES.unsentPhoto) {
     if (!(await goesWithoutPhoto())) return false;
     obstacle = reportObstacle({ ...form, photos: { ...form.photos, unsent: false } });
   }
-  if (obstacle) tell(obstacle);
-  return !obstacle && goesWithOpenSteps(form.steps);
+  const { steps } = form;
+  if (!obstacle) {
+    if (!(await goesWithOpenSteps(steps))) return false;
+    if (!steps.hasUnsavedTicks) return true;
+    if (!(await phoneIsOnline())) return goesWithoutTicks();
+    if (await steps.handIn()) return true;
+  }
+  tell(obstacle ?? REPORT_OBSTACLES.unsentTicks);
+  return false;
 }

@@ -7,7 +7,8 @@ import {
   recordMobileAgentRelease1TaskEvent,
 } from '@/services/mobileAgent/bridge';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { withTimeLimit } from '@/utils/timeLimit';
+import { phoneTime } from '@/utils/time';
+import { sleep, withTimeLimit } from '@/utils/timeLimit';
 import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback } from './taskMutation';
 
 /**
@@ -15,6 +16,7 @@ import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback }
  * with it his report. It then counts as a lost network.
  */
 const ANSWER_LIMIT_MS = 15_000;
+const LOOK_AGAIN_MS = 1000;
 const SERVER_IS_SILENT = 'The network connection was lost';
 
 export interface TaskOfWorker {
@@ -45,6 +47,22 @@ async function readTaskBaseRevision(owner: MobileAgentWorker, taskId: string): P
   const { complete, rows, progress } = await listMobileAgentPendingTaskTransitions({ ...owner, taskIds: [taskId] });
   if (!complete || rows.length > 0) throw new Error('task_transition_pending');
   return progress?.find((entry) => entry.taskId === taskId)?.serverRevision ?? 0;
+}
+
+/** Whether the office has the last change of the task, and the phone the task as it has been since. */
+export async function hasLastChangeArrived(owner: MobileAgentWorker, taskId: string): Promise<boolean> {
+  const isFree = () =>
+    readTaskBaseRevision(owner, taskId).then(
+      () => true,
+      () => false,
+    );
+  const begun = phoneTime.monotonic();
+  while (!(await isFree())) {
+    if (phoneTime.monotonic() - begun > ANSWER_LIMIT_MS) return false;
+    handleMobileAgentRelease1Wake().catch(() => undefined);
+    await sleep(LOOK_AGAIN_MS);
+  }
+  return true;
 }
 
 async function changeTask(
