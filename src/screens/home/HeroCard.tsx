@@ -91,11 +91,14 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
             </FontScaleText>
             {hero.programme && <FontScaleText style={look.label}>{hero.programme}</FontScaleText>}
           </View>
-          {hero.overtime && (
-            <View style={look.tightRow}>
-              <View style={styles.overtimeDot} />
-              <FontScaleText style={[look.label, { color: TONES.amber.base }]}>{hero.overtime}</FontScaleText>
-            </View>
+          {[hero.overtime, hero.review].map(
+            (note) =>
+              note && (
+                <View key={note} style={look.tightRow}>
+                  <View style={styles.noteDot} />
+                  <FontScaleText style={[look.label, { color: TONES.amber.base }]}>{note}</FontScaleText>
+                </View>
+              ),
           )}
         </View>
       </View>
@@ -121,5 +124,5 @@ const styles = StyleSheet.create({
   live: { width: 14, height: 14 },
   value: { fontSize: 56, lineHeight: 66, letterSpacing: -2 },
   fillZone: { gap: 10, marginTop: 12 },
-  overtimeDot: { width: 6, height: 6, borderRadius: 3, backgroundColor: TONES.amber.base },
+  noteDot: { width: 6, height: 6, borderRadius: 3, backgroundColor: TONES.amber.base },
 });

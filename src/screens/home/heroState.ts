@@ -49,6 +49,8 @@ export interface HeroState {
   progress: number;
   programme: string | null;
   overtime: string | null;
+  /** The office has yet to decide on some of these hours. */
+  review: string | null;
   label: string;
 }
 
@@ -101,16 +103,20 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const ofProgramme = todayHours >= PROGRAMME_HOURS ? '8h de program' : `${hours} / 8h`;
   const known = isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi';
   const spoken = isKnown ? `${copy(dayKey === input.today ? known : 'Ore în tura începută ieri')}: ${hours}` : caption;
+  const ofDay = input.visits.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
+  const isInReview = isKnown && phase !== 'unknown_departure' && ofDay.some(({ needsReview }) => needsReview === true);
+  const review = isInReview ? copy('de clarificat') : null;
   return {
     phase,
     isCheckedIn,
-    isReceived: !input.visits.some((visit) => toRomaniaDateKey(visit.date) === dayKey && isAwaitingOffice(visit)),
+    isReceived: !ofDay.some(isAwaitingOffice),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,
     progress: Math.min(1, toWholeMinutes(todayHours) / PROGRAMME_HOURS),
     programme: todayHours > 0 && !isPartial ? ofProgramme : null,
     overtime: todayHours > PROGRAMME_HOURS ? `+${formatHoursMinutes(todayHours - PROGRAMME_HOURS)} suplimentar` : null,
-    label: `${title}. ${spoken}`,
+    review,
+    label: [title, spoken, review].filter(Boolean).join('. '),
   };
 }
