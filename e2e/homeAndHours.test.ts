@@ -182,6 +182,7 @@ test('a check-in that the server refuses is explained, and once the office has s
   const forgotten = office.openEntry({ workerId: ion, projectId: titan, checkIn: control.time.now() - 3 * HOUR });
   control.network.connect();
   await phone.passUntil(() => expect(office.listReviews()).not.toEqual([]));
+  await heroSays('de clarificat');
 
   await part('rhythm-card').click();
   await press('Deschide clarificările');

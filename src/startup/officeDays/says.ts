@@ -1,5 +1,6 @@
 import { describeRecentEntry } from '@/services/hours/entryWording';
 import { phoneTime } from '@/utils/time';
+import { workedHours } from '@/utils/workedHours';
 import type { Shown } from './screens';
 
 /** What the worker reads at one moment. */
@@ -48,7 +49,7 @@ export function whatScreensSay(
     today: {
       home: minutesOf(home.hero.value),
       week: minutesIn(home.weekStats.days.find(({ dateKey }) => dateKey === dayKey)?.hours),
-      hours: minutesIn(counted.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0)),
+      hours: minutesIn(counted.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0)),
       calendar: minutesIn(day.serverHours),
     },
     reviews: review.items.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
