@@ -140,7 +140,10 @@ export class Attendance {
       this.sessions.delete(ownerKey(session.owner));
       const operationId = evidence.operationId ?? `native_checkout_${randomUUID()}`;
       const checkOutTs = this.endOf(session, moment);
-      return this.record('checkout', session, operationId, moment, evidence, { checkOutTs });
+      // Switched on again without a network, it goes by the phone's clock, and cannot say how wrong that is.
+      const isUnknown = moment.bootCount !== session.checkIn.bootCount && moment.timeTrust !== 'trusted_server_anchor';
+      const clock = isUnknown ? { deviceClockOffsetMs: undefined } : {};
+      return this.record('checkout', session, operationId, moment, evidence, { checkOutTs, ...clock });
     });
   }
 
@@ -251,8 +254,8 @@ export class Attendance {
       sessionGeneration,
       siteName: session.siteName,
       dateKey: toRomaniaDateKey(session.checkIn.at),
-      ...facts,
       ...(clockOffsetMs === null ? {} : { deviceClockOffsetMs: clockOffsetMs }),
+      ...facts,
       timeTrust: moment.timeTrust,
       bootCount: moment.bootCount,
       capturedElapsedRealtimeMs: moment.elapsedMs,

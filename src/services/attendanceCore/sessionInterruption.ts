@@ -130,10 +130,7 @@ export async function materializeNativeSessionInterruption(
   const { companyId, workerId, projectId, interruptedAt, interruptionReason } = proof;
   const checkIn = await findVisitGeneration(store, visit, proof.sessionGeneration);
   if (!checkIn) throw new Error('native_interruption_original_operation_mismatch');
-  const { endTs, clockOffsetMs } = endByVisitClock(
-    { ...told, endTs: interruptedAt },
-    { checkInTs: visit.checkInTs, clockOffsetMs: checkIn.clockOffsetMs },
-  );
+  const { endTs, clockOffsetMs } = endByVisitClock({ ...told, endTs: interruptedAt }, visit);
   const { outboxId } = await store.commitSessionInterruption({
     companyId,
     workerId,

@@ -1,7 +1,6 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
-import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
-import { applyClockOffset, asOtherClock, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { byClock, byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
 /**
@@ -12,12 +11,11 @@ export async function findVisitGeneration(
   store: Pick<OfflineV2Store, 'getCheckInOutboxForEntry'>,
   { companyId, workerId, entryId, sessionId, serverEntryId }: OpenCanonicalSession,
   named: number | null,
-): Promise<{ sessionGeneration: number | null; clockOffsetMs: number | null } | null> {
+): Promise<{ sessionGeneration: number | null } | null> {
   const checkIn = await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId);
-  const clockOffsetMs = clockOffsetOfVisit(checkIn?.payloadJson);
-  if (!checkIn) return serverEntryId ? { sessionGeneration: null, clockOffsetMs } : null;
+  if (!checkIn) return serverEntryId ? { sessionGeneration: null } : null;
   const { sessionGeneration } = checkIn;
-  return named === null || named === sessionGeneration ? { sessionGeneration, clockOffsetMs } : null;
+  return named === null || named === sessionGeneration ? { sessionGeneration } : null;
 }
 
 export interface NoticedArrival extends Pick<VisitRecord, 'projectId' | 'checkInTs'> {
@@ -27,7 +25,7 @@ export interface NoticedArrival extends Pick<VisitRecord, 'projectId' | 'checkIn
 
 interface Visit
   extends Pick<OpenCanonicalSession, 'companyId' | 'workerId' | 'projectId' | 'checkInTs' | 'entryId' | 'sessionId'> {
-  /** How wrong the clock was by which it is: that of now where nothing is said. */
+  /** How far the office's time was ahead of the visit's. */
   clockOffsetMs?: number | null;
 }
 
@@ -42,53 +40,56 @@ interface Visits<Found extends Visit> extends CheckIns {
 }
 
 interface ToldEnd {
-  /** The arrival that the core ended; absent where the application tells the end itself. */
-  checkInTs?: number;
   endTs: number;
   deviceClockOffsetMs?: number | null;
 }
 
 /**
- * An end that the core told, by the visit's clock, and how wrong that is. Where the core speaks of the visit's own arrival
- * it keeps to the clock of that, however often the phone's has been set since. Where both clocks agree its word stays, too,
- * and a clock that counts as right is off by nothing: measured again it differs a little, and the operation would be
- * another one than was sent.
+ * An end as the phone tells it, by the visit's clock, and how wrong that is. Without a difference the core has kept to the
+ * clock of the arrival, if nobody knows that either. Otherwise it was started again without a network, and has gone by the
+ * phone's clock of now: until that is known, the end is in doubt. Where both clocks agree its word stays: measured again the
+ * difference is a little other, and the operation would be another one than was sent.
  */
 export function endByVisitClock(
-  told: ToldEnd,
-  visit: { checkInTs: number; clockOffsetMs: number | null },
-): { endTs: number; clockOffsetMs: number | null } {
-  const { deviceClockOffsetMs = null } = told;
-  const endTs = asOtherClock(told.endTs, deviceClockOffsetMs, visit.clockOffsetMs);
-  return told.checkInTs === visit.checkInTs || Math.abs(endTs - told.endTs) < MIN_CORRECTION_MS
-    ? { endTs: told.endTs, clockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }
-    : { endTs, clockOffsetMs: applyClockOffset(0, visit.clockOffsetMs).corrected };
+  { endTs: toldAt, deviceClockOffsetMs = null }: ToldEnd,
+  { clockOffsetMs = null }: { clockOffsetMs?: number | null },
+): { endTs: number; clockOffsetMs: number | null; isInDoubt: boolean } {
+  const toldOffsetMs =
+    deviceClockOffsetMs ?? (clockOffsetMs === null ? null : serverTimeOffsetService.likelyOffsetMs());
+  const endTs = byClock(byOffice(toldAt, toldOffsetMs ?? clockOffsetMs), clockOffsetMs ?? toldOffsetMs);
+  const isInDoubt = toldOffsetMs === null && byOffice(0, clockOffsetMs) !== 0;
+  return Math.abs(endTs - toldAt) < MIN_CORRECTION_MS
+    ? { endTs: toldAt, clockOffsetMs: deviceClockOffsetMs ?? clockOffsetMs, isInDoubt }
+    : { endTs, clockOffsetMs: byOffice(0, clockOffsetMs), isInDoubt };
 }
 
 /** The same of a departure that the application records by the phone's clock of now. */
 export function departureByVisitClock(
-  { checkInTs, clockOffsetMs }: Pick<OpenCanonicalSession, 'checkInTs' | 'clockOffsetMs'>,
+  visit: Pick<OpenCanonicalSession, 'clockOffsetMs'>,
   endTs: number,
 ): ReturnType<typeof endByVisitClock> {
-  const deviceClockOffsetMs = serverTimeOffsetService.currentOffsetMs();
-  return endByVisitClock({ endTs, deviceClockOffsetMs }, { checkInTs, clockOffsetMs: clockOffsetMs ?? null });
+  return endByVisitClock({ endTs, deviceClockOffsetMs: serverTimeOffsetService.currentOffsetMs() }, visit);
+}
+
+/** When the core noticed the worker, by the office's time. Without a difference its clock is taken to be as wrong as now. */
+export function noticedByOffice({ checkInTs, deviceClockOffsetMs }: DatedArrival): number {
+  return byOffice(checkInTs, deviceClockOffsetMs ?? serverTimeOffsetService.likelyOffsetMs());
 }
 
 /**
  * The worker had come by the kiosk, and the core noticed him later. Left waiting, its row would become a second visit of
- * the same hours as soon as the first one ends. The phone's clock may have been set right between the two.
+ * the same hours as soon as the first one ends.
  */
-export async function isArrivalDuring(
-  store: CheckIns,
-  visit: Visit,
-  { projectId, checkInTs, deviceClockOffsetMs = null }: NoticedArrival,
-): Promise<boolean> {
-  const { clockOffsetMs = clockOffsetOfVisit(null) } = visit;
-  const isOwnArrival = !checkInTs || checkInTs === visit.checkInTs;
-  const arrivedAt = isOwnArrival ? checkInTs : asOtherClock(checkInTs, deviceClockOffsetMs, clockOffsetMs);
-  if (!isNoticedDuring(visit, { projectId, checkInTs: arrivedAt })) return false;
-  const { companyId, workerId, entryId, sessionId } = visit;
-  return (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
+export async function isArrivalDuring(store: CheckIns, visit: Visit, noticed: NoticedArrival): Promise<boolean> {
+  const { companyId, workerId, projectId, entryId, sessionId } = visit;
+  const { checkInTs } = noticed;
+  const cameAt = byOffice(visit.checkInTs, visit.clockOffsetMs ?? noticed.deviceClockOffsetMs);
+  const noticedAt = checkInTs === visit.checkInTs ? cameAt : checkInTs && noticedByOffice({ ...noticed, checkInTs });
+  const isDuring = isNoticedDuring(
+    { projectId, checkInTs: cameAt },
+    { projectId: noticed.projectId, checkInTs: noticedAt },
+  );
+  return isDuring && (await store.getCheckInOutboxForEntry(companyId, workerId, entryId, sessionId)) === null;
 }
 
 type Owner = Pick<Visit, 'companyId' | 'workerId'>;
@@ -109,11 +110,6 @@ export async function findEndedWhole<Found extends Visit>(
   { companyId, workerId }: Owner,
   noticed: DatedArrival,
 ): Promise<Found | null> {
-  const ended = await store.getEndedEntryAt(companyId, workerId, arrivalByOffice(noticed));
+  const ended = await store.getEndedEntryAt(companyId, workerId, noticedByOffice(noticed));
   return ended && (await isArrivalDuring(store, ended, noticed)) ? ended : null;
-}
-
-/** When the core noticed the worker, by the office's time. */
-export function arrivalByOffice({ checkInTs, deviceClockOffsetMs }: DatedArrival): number {
-  return applyClockOffset(checkInTs, deviceClockOffsetMs ?? clockOffsetOfVisit(null)).corrected;
 }

@@ -9,11 +9,11 @@ import {
 } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { byClockOfNow, latestByClockOfNow } from '@/database/offlineV2/visitClock';
+import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
-import { applyClockOffset } from '@/utils/time/captureSkew';
+import { officeTime } from '@/utils/time';
+import { byOffice } from '@/utils/time/captureSkew';
 import { workedHours } from '@/utils/workedHours';
 import { isRefusedByOffice, type VisitTimes } from './entryStatus';
 
@@ -65,7 +65,7 @@ export interface DisplayTimeEntry {
 export function mergeLocalEntries(serverRows: unknown, localRows: unknown): DisplayTimeEntry[] {
   const local = recordsOf(localRows) as DisplayTimeEntry[];
   const canonical = local.filter((row) => row._isCanonicalLocal === true) as unknown as AttendanceHistoryRow[];
-  const server = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, phoneTime.now());
+  const server = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, officeTime.now());
 
   const pairs = pairVisits(server, canonical);
   const shown = server.map((row) => {
@@ -99,7 +99,7 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
 export function markWhereLeft<Row extends VisitTimes & { projectId?: string | null }>(
   server: Row[],
   canonical: readonly AttendanceHistoryRow[],
-  now: number,
+  officeNow: number,
 ): Row[] {
   const visits = canonical.map(({ projectId, checkIn, checkOut, interruptedAt, clockOffsetMs }) => ({
     projectId,
@@ -107,12 +107,12 @@ export function markWhereLeft<Row extends VisitTimes & { projectId?: string | nu
     checkOutTs: checkOut ?? interruptedAt,
     clockOffsetMs,
   }));
-  const latest = latestByClockOfNow(visits, now);
+  const latest = latestByOffice(visits, officeNow);
   if (!latest) return server;
   const hasLeft = ({ projectId, checkIn, checkOut, operationalState }: Row) =>
     !!checkIn &&
     isAttendanceOperationallyActive(checkOut, operationalState) &&
-    hasEndedSince(latest, { projectId, checkInTs: byClockOfNow(checkIn, 0) }, now);
+    hasEndedSince(latest, { projectId, checkInTs: checkIn }, officeNow);
   return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 
@@ -207,11 +207,10 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
 
 /** The office has corrected the arrival, and has yet to hear of the departure: both are told by its clock. */
 function countedFrom(arrival: number, { checkIn, checkOut, hoursWorked, clockOffsetMs }: AttendanceHistoryRow) {
-  const byOffice = (moment: number) => applyClockOffset(moment, clockOffsetMs).corrected;
-  const laterMs = arrival - byOffice(checkIn);
+  const laterMs = arrival - byOffice(checkIn, clockOffsetMs);
   return {
     checkIn: arrival,
-    checkOut: checkOut && byOffice(checkOut),
+    checkOut: checkOut && byOffice(checkOut, clockOffsetMs),
     hoursWorked: hoursWorked && Math.max(0, hoursWorked - laterMs / HOUR_MS),
   };
 }

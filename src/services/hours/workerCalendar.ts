@@ -1,6 +1,6 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
-import { asClockStandsNow } from '@/utils/time';
+import { asClockStandsNow, officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { isAwaitingOffice, isRefusedByOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
@@ -83,7 +83,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const server = markWhereLeft(
     distinct(input.serverEntries, ({ _id }) => _id),
     local,
-    now,
+    officeTime.at(now),
   );
   const unmatched = findUnmatched(local, server);
   const refused = new Set(unmatched.filter(isRefusedByOffice));

@@ -54,7 +54,7 @@ export async function interruptForgottenVisit(
     sessionId,
     checkInTs,
     interruptedAt: isInDoubt ? checkInTs : Math.min(checkInTs + longestMs, leftAt),
-    clockOffsetMs: checkIn?.clockOffsetMs,
+    clockOffsetMs,
     interruptionReason: 'max_shift_timeout',
     operationId,
     idempotencyKey: operationId,

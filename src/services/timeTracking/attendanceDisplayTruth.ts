@@ -12,7 +12,7 @@ import {
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
-import { applyClockOffset, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { raisedByOffice, workedHours } from '@/utils/workedHours';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
@@ -170,7 +170,7 @@ function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }:
   const { checkIn, _phoneObservation: seen } = visit;
   const entryId = offlineV2EntryId ?? localEntryId;
   if (!seen || !checkIn || !isOpen(visit) || !entryId || visit.localEntryId !== entryId) return false;
-  return Math.abs(checkIn - applyClockOffset(seen.checkIn, seen.clockOffsetMs).corrected) >= MIN_CORRECTION_MS;
+  return Math.abs(checkIn - byOffice(seen.checkIn, seen.clockOffsetMs)) >= MIN_CORRECTION_MS;
 }
 
 /** Null once another visit of today has hours, or wants them. */

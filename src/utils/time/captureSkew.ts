@@ -35,14 +35,16 @@ export function applyClockOffset(time: number, offsetMs: number | null | undefin
 }
 
 /**
- * The same moment by a clock that was wrong by something else: both are corrected to one time of the server. Unchanged
- * where nobody knows, or believes, how wrong one of them was.
+ * When that moment was by the office's time: so are visits held against each other, whoever recorded them. Takes how far the
+ * office was ahead of the clock that told the moment.
  */
-export function asOtherClock(time: number, offsetMs: number | null, otherOffsetMs: number | null): number {
-  const own = applyClockOffset(time, offsetMs);
-  const other = applyClockOffset(0, otherOffsetMs);
-  const isInDoubt = [own, other].some(({ reason }) => reason === 'no_anchor' || reason === 'skew_too_large');
-  return isInDoubt ? time : Math.round(own.corrected - other.corrected);
+export function byOffice(moment: number, offsetMs: number | null | undefined): number {
+  return Math.round(applyClockOffset(moment, offsetMs).corrected);
+}
+
+/** When a clock that was wrong by that showed this moment of the office's. */
+export function byClock(officeMoment: number, offsetMs: number | null | undefined): number {
+  return officeMoment - byOffice(0, offsetMs);
 }
 
 /**

@@ -1,12 +1,12 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { phoneTime } from '@/utils/time';
-import { asOtherClock } from '@/utils/time/captureSkew';
+import { byClock, byOffice } from '@/utils/time/captureSkew';
 import { sqlList } from '../../sql';
 import { OUTBOX_STATES, REPORT_STATES } from '../schema/states';
 import { readSchemaMeta, SCHEMA_META_KEYS, writeSchemaMeta } from '../schemaMeta';
 import { interruptOpenEntry } from '../store/commits';
 import { OPEN_ENTRY } from '../store/isAttendanceOperationallyActive';
-import { clockOffsetOfVisit } from '../visitClock';
+import { CLOCK_OFFSET } from '../store/openSessions';
 
 const UNFINISHED_ATTENDANCE = `(${sqlList(OUTBOX_STATES.unsettled)})`;
 const UNFINISHED_REPORTS = `(${sqlList(REPORT_STATES.unfinished)})`;
@@ -101,7 +101,8 @@ export class UnfinishedWork {
       `INSERT INTO main.operation_journal_v2 (${JOURNAL_COLUMNS.join(', ')})
         SELECT ${JOURNAL_COLUMNS.map((column) => `lost.${column}`).join(', ')}
         FROM ${source}.operation_journal_v2 AS lost NOT INDEXED
-        WHERE lost.operation_id IN (SELECT operation_id FROM ${rowsOfVisits})
+        WHERE lost.operation_id IN (SELECT operation_id FROM ${rowsOfVisits}
+            UNION SELECT operation_id FROM ${source}.time_entries_v2 NOT INDEXED WHERE entry_id IN ${CHOSEN})
           AND NOT EXISTS (SELECT 1 FROM main.operation_journal_v2 AS kept WHERE ${isSameRow})
         ORDER BY lost.id`,
       [JSON.stringify(entryIds)],
@@ -115,23 +116,23 @@ export class UnfinishedWork {
       companyId: string;
       workerId: string;
       cameAt: number;
-      arrivalJson: string | null;
+      clockOffsetMs: number | null;
       cameAgainAt: number;
-      nextArrivalJson: string | null;
+      nextOffsetMs: number | null;
     }>(
       `SELECT e.company_id AS companyId, e.worker_id AS workerId, e.check_in_ts AS cameAt,
-          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = e.operation_id) AS arrivalJson,
+          ${CLOCK_OFFSET} AS clockOffsetMs,
           min(newer.check_in_ts) AS cameAgainAt,
-          (SELECT payload_json FROM main.outbox_v2 WHERE operation_id = newer.operation_id) AS nextArrivalJson
+          (SELECT ${CLOCK_OFFSET} FROM main.time_entries_v2 AS e WHERE e.entry_id = newer.entry_id) AS nextOffsetMs
         FROM main.time_entries_v2 AS e
         JOIN main.sessions AS s ON s.session_id = e.session_id AND s.status = 'active_local'
         JOIN main.time_entries_v2 AS newer ON ${this.hasComeAgain}
         WHERE e.entry_id IN ${CHOSEN} AND ${OPEN_ENTRY} GROUP BY e.entry_id`,
       [JSON.stringify(entryIds)],
     );
-    for (const { companyId, workerId, cameAt, arrivalJson, cameAgainAt, nextArrivalJson } of visits) {
-      const [own, next] = [clockOffsetOfVisit(arrivalJson), clockOffsetOfVisit(nextArrivalJson)];
-      const checkInTs = Math.max(cameAt, asOtherClock(cameAgainAt, next, own));
+    for (const { companyId, workerId, cameAt, clockOffsetMs, cameAgainAt, nextOffsetMs } of visits) {
+      const cameAgain = byOffice(cameAgainAt, nextOffsetMs ?? clockOffsetMs);
+      const checkInTs = Math.max(cameAt, byClock(cameAgain, clockOffsetMs ?? nextOffsetMs));
       await interruptOpenEntry(this.db, { companyId, workerId, checkInTs }, phoneTime.now());
     }
   }

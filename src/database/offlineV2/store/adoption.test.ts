@@ -96,42 +96,37 @@ test('a visit that the kiosk has left to the office does not go on here, on a cl
   expect(told.interruptedAt).toBe(NINE + 16 * HOUR);
 });
 
-test.each<[object, string, number | null, number]>([
-  [{ sourceCorrectionRevision: 1 }, 'right', 0, NINE + 8 * HOUR],
-  [{ sourceCorrectionRevision: 1 }, 'two hours behind', 2 * HOUR, NINE + 6 * HOUR],
-  [{ sourceCorrectionRevision: 1 }, 'not known to be wrong', null, NINE + 8 * HOUR],
-  [{ manualEntryPolicy: { intent: 'correction' } }, 'not known to be wrong', null, NINE + 8 * HOUR],
-  [{ humanProtectedFields: ['notes', 'checkIn'] }, 'not known to be wrong', null, NINE + 8 * HOUR],
-  // Nobody has corrected this arrival: it tells by how much the clock is ahead.
-  [{ humanProtectedFields: ['notes'] }, 'an hour ahead', null, NINE + 9 * HOUR],
+const CORRECTED = { sourceCorrectionRevision: 1, checkIn: NINE - HOUR };
+
+test.each<[string, number, object, boolean]>([
+  ['right', 0, {}, false],
+  ['two hours behind', 2 * HOUR, {}, false],
+  ['five hours ahead, and gives him another arrival', -5 * HOUR, CORRECTED, false],
+  // A restored phone has no journal of it.
+  ['an hour ahead, on a new phone', -HOUR, { humanProtectedFields: ['notes'] }, true],
+  ['right, and gives him another arrival, on a new phone', 0, CORRECTED, true],
+  ['right, and corrects it, on a new phone', 0, { manualEntryPolicy: { intent: 'correction' } }, true],
 ])(
-  'a visit that the office has marked with %j ends when it did, on a clock that is %s',
-  async (told, _, behindMs, end) => {
+  'the office ends a visit that was taken over by a clock which was %s: both ends stay in that, whatever it was set to since',
+  async (_, behindMs, told, isRestored) => {
     const { store, entries, database } = await openTestStore();
-    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(behindMs);
-    await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - (behindMs ?? 0) });
+    await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE - behindMs });
+    if (isRestored) await database.run('DELETE FROM operation_journal_v2');
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(3 * HOUR);
     await prepareOfficialAttendanceTables(database);
-    const official = { checkIn: NINE - HOUR, ...told, checkOut: NINE + 8 * HOUR, hoursWorked: 9 };
-    await copyOfficial(database, official);
-    expect(await store.endMirroredVisits(OWNER)).toBe(1);
-    expect(await entries()).toMatchObject([{ check_out_ts: end, hours_worked: 9 }]);
-    expect((await store.getLatestAttendanceHistoryEntry(OWNER))?.clockOffsetMs).toBeUndefined();
+    await database.run(
+      `INSERT INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash, protocol,
+          checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
+        VALUES ('', ?, ?, '', '', 2, '', 1, 'idle', 1, 0, 0, 0)`,
+      [OWNER.companyId, OWNER.workerId],
+    );
+    await copyOfficial(database, { ...told, checkOut: NINE + 8 * HOUR, hoursWorked: 9 });
+    expect(await store.endMirroredVisits({ ...OWNER, until: NINE + 8 * HOUR - 1 })).toBe(0);
+    expect(await store.endMirroredVisits({ ...OWNER, until: NINE + 8 * HOUR })).toBe(1);
+    const ends = { check_in_ts: NINE - behindMs, check_out_ts: NINE + 8 * HOUR - behindMs, hours_worked: 9 };
+    expect(await entries()).toMatchObject([ends]);
   },
 );
-
-test.each([
-  ['ends when it did', {}],
-  ['ends when the office says', { sourceCorrectionRevision: 1 }],
-])('a visit that the phone took over by a wrong clock, which was set right since, %s', async (_, told) => {
-  const { store, entries, database } = await openTestStore();
-  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
-  await store.mirrorServerCheckIn({ ...ON_SERVER, phoneCheckInTs: NINE + 5 * HOUR });
-  await prepareOfficialAttendanceTables(database);
-  const official = { checkIn: NINE, checkOut: NINE + 2 * HOUR, hoursWorked: 2, operationalState: 'closed', ...told };
-  await copyOfficial(database, official);
-  expect(await store.endMirroredVisits(OWNER)).toBe(1);
-  expect(await entries()).toMatchObject([{ check_in_ts: NINE, check_out_ts: NINE + 2 * HOUR, hours_worked: 2 }]);
-});
 
 test('a visit that the office takes back does not go on here, unless this phone has recorded it', async () => {
   const { store, entries, database } = await openTestStore();

@@ -1,21 +1,22 @@
 import type { SqliteConnection } from '#platform/sqlite';
-import {
-  applyClockOffset,
-  MAX_TRUSTED_SKEW_MS,
-  MIN_CORRECTION_MS,
-  serverTimeOffsetService,
-} from '@/utils/time/serverTimeOffsetService';
+import { officeTime } from '@/utils/time';
+import { byClock, MAX_TRUSTED_SKEW_MS } from '@/utils/time/captureSkew';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
-import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
-import { latestByClockOfNow } from '../visitClock';
+import { latestByOffice } from '../visitClock';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
-import { CLOCK_OFFSET, correctionBy, findEntryForAttendanceCommit } from './openSessions';
+import {
+  CLOCK_OFFSET,
+  CLOCK_OFFSET_OR_COPIED,
+  findEntryForAttendanceCommit,
+  IS_OF_SERVER,
+  MIRRORED_STAGE,
+} from './openSessions';
 import { backfillSessionRuntimeContext, normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { toNumberOrNull, toSessionGeneration, trimmedText } from './values';
 
@@ -138,9 +139,6 @@ export async function adoptAuthoritativeLocalSession(
   return { ...ids, created: true };
 }
 
-/** The journal keeps the office's time of the arrival with it, by which the phone's clock can be told later. */
-export const MIRRORED_STAGE = 'server_checkin_mirrored_local';
-
 /** Records a visit that the backend reported: it is known there, so nothing is queued for it. */
 export async function mirrorServerCheckIn(
   context: StoreContext,
@@ -173,7 +171,7 @@ export async function mirrorServerCheckIn(
   }
 
   const now = context.now();
-  if (await hasLeftSince(database, [companyId, workerId, now], { projectId, checkInTs: arrivedAt }))
+  if (await hasLeftSince(database, [companyId, workerId, now], { projectId, checkInTs }))
     throw new Error(VISIT_NOT_ACTIVE);
 
   const sessionId = context.createId('session');
@@ -219,75 +217,30 @@ export async function mirrorServerCheckIn(
 /**
  * Ends the visits of which this phone knows only from the server, as the copy of the official entries has them ended: at
  * a kiosk, by the office, on another phone. Nothing that this phone records would. Answers how many; with `until` only
- * those that had ended by then.
+ * those that had ended by that time of the office's.
  */
 export async function endMirroredVisits(
   context: StoreContext,
   { until = null, ...worker }: Worker & { until?: number | null },
 ): Promise<number> {
-  const condition = `${IS_OF_SERVER} AND endTs <= ifnull(?, endTs) AND (isForgotten OR hours >= 0)`;
+  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt) AND (isForgotten OR hours >= 0)`;
   const withdrawn = await forgetWithdrawnVisits(context, worker);
-  await followPhoneClock(context, worker);
-  return withdrawn + (await endAsOfficial(context, worker, phoneIsAheadMs(), condition, [until]));
+  return withdrawn + (await endAsOfficial(context, worker, condition, [until]));
 }
-
-/**
- * Visits of which this phone knows only from the server are kept by its clock, and somebody may have set that since. Puts
- * them by that of now where the office has ended them, or where the core tells of another arrival than theirs, which the
- * office has not corrected. All others keep the time by which the core and the screens know them.
- */
-export async function followPhoneClock(
-  context: StoreContext,
-  { companyId, workerId, toldArrival = null }: Worker & { toldArrival?: number | null },
-): Promise<void> {
-  if (serverTimeOffsetService.likelyOffsetMs() === null) return;
-  const database = await context.getDb();
-  if (!(await hasOpenVisit(database, { companyId, workerId }))) return;
-  await prepareOfficialAttendanceTables(database);
-  const visits = await runQueuedRead(database, () =>
-    database.all<VisitIds & { arrivedAt: number }>(
-      `SELECT e.entry_id AS entryId, e.session_id AS sessionId, o.body_json ->> 'checkIn' + ${phoneIsAheadMs()} AS arrivedAt
-        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
-        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${IS_OF_SERVER} AND o.kind = 'row'
-          AND (ifnull(o.body_json ->> 'checkOut', o.body_json ->> 'interruptedAt') IS NOT NULL
-            OR e.check_in_ts <> ? AND NOT ${isCorrectedCopy('o')})
-          AND abs(e.check_in_ts - arrivedAt) >= ${MIN_CORRECTION_MS}`,
-      [companyId, workerId, toldArrival],
-    ),
-  );
-  for (const { entryId, sessionId, arrivedAt } of visits) {
-    await runAtomicTransaction(database, 'offline_v2_follow_phone_clock', async () => {
-      const now = context.now();
-      await database.run(
-        `UPDATE time_entries_v2 AS e SET check_in_ts = ?, local_revision = local_revision + 1, updated_at = ?
-          WHERE entry_id = ? AND ${OPEN_ENTRY}`,
-        [arrivedAt, now, entryId],
-      );
-      await database.run(
-        `UPDATE sessions SET check_in_ts = ?, updated_at = ? WHERE session_id = ? AND status = 'active_local'`,
-        [arrivedAt, now, sessionId],
-      );
-    });
-  }
-}
-
-export const IS_OF_SERVER = `NOT EXISTS (SELECT 1 FROM outbox_v2 own
-  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id)`;
 
 /** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
 const AFTERWARDS_MS = 3_600_000;
 
 /**
  * Ends the visits that this phone has recorded, and that their worker forgot to end, as the office has ended them. Only
- * for a worker who ends his visits by hand. The office's times are the phone's where the arrival went out uncorrected.
- * Answers how many.
+ * for a worker who ends his visits by hand. Answers how many.
  */
 export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
   return endOwnAsOfficial(
     context,
     worker,
-    `endTs <= ? AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
-    [context.now(), AFTERWARDS_MS],
+    `endedAt <= ? AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
+    [officeTime.at(context.now()), AFTERWARDS_MS],
   );
 }
 
@@ -309,23 +262,12 @@ function endOwnAsOfficial(
   const isOpenHere = `NOT EXISTS (
     SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
   const ended = `${isOpenHere} AND NOT isForgotten AND hours >= 0 AND ${condition}`;
-  return endAsOfficial(context, worker, `-${correctionBy(CLOCK_OFFSET)}`, ended, values);
+  return endAsOfficial(context, worker, ended, values);
 }
 
 interface Worker {
   companyId: string;
   workerId: string;
-}
-
-/**
- * By how much the phone's clock is ahead, for the database. Until the phone has learnt it the arrival tells, if the office
- * has not corrected that.
- */
-function phoneIsAheadMs(): string {
-  const offsetMs = serverTimeOffsetService.likelyOffsetMs();
-  if (offsetMs === null)
-    return `iif(${isCorrectedCopy('o')}, 0, e.check_in_ts - json_extract(o.body_json, '$.checkIn'))`;
-  return String(applyClockOffset(0, -Math.round(offsetMs)).corrected);
 }
 
 /** What the office has taken back, or put another entry in the place of, does not go on here either. */
@@ -362,7 +304,6 @@ async function hasOpenVisit(database: SqliteConnection, { companyId, workerId }:
 async function endAsOfficial(
   context: StoreContext,
   { companyId, workerId }: Worker,
-  aheadMs: string,
   condition: string,
   values: (number | null)[],
 ): Promise<number> {
@@ -373,24 +314,27 @@ async function endAsOfficial(
     const ended = await database.all<{
       entryId: string;
       sessionId: string;
-      endTs: number;
+      checkInTs: number;
+      clockOffsetMs: number | null;
+      endedAt: number;
       hours: number;
       isForgotten: number;
     }>(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
           json_extract(o.body_json, '$.checkOut') IS NULL AS isForgotten,
-          max(e.check_in_ts, ${aheadMs}
-            + ifnull(json_extract(o.body_json, '$.checkOut'),
-              iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
-                json_extract(o.body_json, '$.interruptedAt'), NULL))) AS endTs
+          e.check_in_ts AS checkInTs, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
+          ifnull(json_extract(o.body_json, '$.checkOut'),
+            iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
+              json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endedAt
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
-          AND o.kind = 'row' AND endTs IS NOT NULL AND ${condition}`,
+          AND o.kind = 'row' AND endedAt IS NOT NULL AND ${condition}`,
       [companyId, workerId, ...values],
     );
     const now = context.now();
-    for (const { entryId, sessionId, endTs, hours, isForgotten } of ended) {
+    for (const { entryId, sessionId, checkInTs, clockOffsetMs, endedAt, hours, isForgotten } of ended) {
+      const endTs = Math.max(checkInTs, byClock(endedAt, clockOffsetMs));
       if (isForgotten) {
         // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
         // interruption has no operation.
@@ -497,8 +441,8 @@ async function hasLeftSince(
       [companyId, workerId, now + MAX_TRUSTED_SKEW_MS],
     ),
   );
-  const latest = latestByClockOfNow(visits, now);
-  return latest !== undefined && hasEndedSince(latest, arrival, now);
+  const latest = latestByOffice(visits, officeTime.at(now));
+  return latest !== undefined && hasEndedSince(latest, arrival, officeTime.at(now));
 }
 
 async function findByServerId(

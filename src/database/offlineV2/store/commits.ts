@@ -1,15 +1,15 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { finiteOrNull, isFilled } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { asOtherClock, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { byClock, byOffice, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { OperationJournalRepository } from '../journal';
 import type { LocalCommitResult } from '../types';
-import { clockOffsetOfVisit } from '../visitClock';
 import { requireCompanyId, type StoreContext } from './context';
 import { commitSessionInterruptionTx } from './interruptions';
 import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
 import { insertOpenVisit, queueOperation } from './ledgerWrites';
+import { CLOCK_OFFSET } from './openSessions';
 import { normalizeAttendanceRuntimeContext } from './runtimeContext';
 import { runCommitWithDiskFullRetry } from './storageFull';
 
@@ -115,11 +115,11 @@ export async function interruptOpenEntry(
     checkInTs: number;
     localRevision: number;
     sessionGeneration: number | null;
-    checkInPayloadJson: string | null;
+    clockOffsetMs: number | null;
   }>(
     `SELECT e.entry_id AS entryId, e.session_id AS sessionId, e.project_id AS projectId, e.check_in_ts AS checkInTs,
         e.local_revision AS localRevision, o.session_generation AS sessionGeneration,
-        o.payload_json AS checkInPayloadJson
+        ${CLOCK_OFFSET} AS clockOffsetMs
       FROM time_entries_v2 e
       LEFT JOIN outbox_v2 o ON o.entry_id = e.entry_id AND o.company_id = e.company_id AND o.worker_id = e.worker_id
         AND o.event_type = 'checkin_create'
@@ -127,8 +127,8 @@ export async function interruptOpenEntry(
     [companyId, workerId],
   );
   if (!open) return null;
-  const clockOffsetMs = clockOffsetOfVisit(open.checkInPayloadJson);
-  const endTs = asOtherClock(checkInTs, offsetMs, clockOffsetMs);
+  const { clockOffsetMs } = open;
+  const endTs = offsetMs === null ? checkInTs : byClock(byOffice(checkInTs, offsetMs), clockOffsetMs ?? offsetMs);
   // A visit of the future began under a clock that was ahead: it must not forbid another until that time.
   const isLater = checkInTs >= open.checkInTs || open.checkInTs > now;
   const operationId = `interruption:${open.entryId}:${open.localRevision}`;

@@ -1,13 +1,10 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
-import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
 import { isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import type { VisitRecord } from '../sameVisit';
 import type { TimeEntryRowV2 } from '../types';
-import { IS_OF_SERVER, MIRRORED_STAGE } from './adoption';
 import type { StoreContext } from './context';
-import { OPEN_ENTRY } from './isAttendanceOperationallyActive';
-import { CLOCK_OFFSET } from './openSessions';
+import { CLOCK_OFFSET_OR_COPIED } from './openSessions';
 import { trimmedText, wholeWithin } from './values';
 
 export interface AttendanceHistoryScope {
@@ -210,21 +207,6 @@ const IS_WITHDRAWN = `EXISTS (
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND ${isTakenBack('official')})`;
 
-/** The same of a visit that others began: the phone has taken its arrival over by the clock that it had then. */
-const CLOCK_OFFSET_OF_OTHERS = `(
-  SELECT o.body_json ->> 'checkIn' - e.check_in_ts FROM official_attendance_progress known
-    JOIN official_attendance_mirror o ON o.scope_key = known.scope_key AND o.entry_id = e.server_entry_id
-  WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
-    AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')})`;
-
-/**
- * The same of an open visit where no copy of the office's entry tells it: the phone may have lost the net just after it took
- * the visit over. One that the office has ended may have been given another arrival.
- */
-const CLOCK_OFFSET_AS_MIRRORED = `(
-  SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
-  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' AND ${OPEN_ENTRY})`;
-
 async function readEntries(
   database: SqliteConnection,
   condition: string,
@@ -239,7 +221,7 @@ async function readEntries(
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
         needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
-        coalesce(${CLOCK_OFFSET}, ${CLOCK_OFFSET_OF_OTHERS}, ${CLOCK_OFFSET_AS_MIRRORED}) AS clockOffset
+        ${CLOCK_OFFSET_OR_COPIED} AS clockOffset
       FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );

@@ -88,7 +88,6 @@ export class OfflineV2Store {
   readonly adoptAuthoritativeLocalSession = this.bind(adoption.adoptAuthoritativeLocalSession);
   readonly mirrorServerCheckIn = this.bind(adoption.mirrorServerCheckIn);
   readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
-  readonly followPhoneClock = this.bind(adoption.followPhoneClock);
   readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
   readonly endVisitsLeftElsewhere = this.bind(adoption.endVisitsLeftElsewhere);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { isFilled } from '@/utils/plainData';
-import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { byOffice, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { runAtomicTransaction } from '../../atomicTransaction';
 import { canonicalPayloadJson } from '../canonicalJson';
 import { OperationJournalRepository } from '../journal';
@@ -132,7 +132,7 @@ function isRevision(value: unknown): boolean {
 
 function interruptionPayload(command: SessionInterruptionCommand): Record<string, unknown> {
   // Where nothing has to be corrected the payload stays as every server and copy knows it.
-  const isWrongClock = applyClockOffset(0, command.clockOffsetMs).applied;
+  const isWrongClock = byOffice(0, command.clockOffsetMs) !== 0;
   const payload: Record<string, unknown> = {
     ...command.payload,
     ...(isWrongClock && { [CAPTURE_OFFSET_PAYLOAD_KEY]: command.clockOffsetMs }),

@@ -1,6 +1,8 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { CAPTURE_OFFSET_PAYLOAD_KEY, MAX_TRUSTED_SKEW_MS, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { runQueuedRead } from '../../atomicTransaction';
+import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
+import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, NOTICED_WITHIN_MS } from '../sameVisit';
 import type { AttendanceRuntimeContext, EntryOperationalState, SessionStatus } from '../types';
 import type { StoreContext } from './context';
@@ -85,26 +87,37 @@ export async function getOpenEntryForWorker(
   return row ? toSession(row) : null;
 }
 
-/** For the database: what a measured error of the clock corrects. */
-export function correctionBy(offsetMs: string): string {
-  return `iif(abs(${offsetMs}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS}, round(${offsetMs}), 0)`;
-}
+/** Of an entry `e`: this phone has recorded nothing of it. */
+export const IS_OF_SERVER = `NOT EXISTS (SELECT 1 FROM outbox_v2 own
+  WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id)`;
 
-const CAPTURE_OFFSET = `own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}'`;
-/** Of an entry `e`. Both ends of a visit are in one time, that of what this phone recorded first. */
-const RECORDED_FIRST = `FROM outbox_v2 own
+/** The journal keeps the office's time of the arrival with it. */
+export const MIRRORED_STAGE = 'server_checkin_mirrored_local';
+
+/** What ends a visit that others began names its clock only where that was wrong. */
+export const RECORDED_CLOCK_OFFSET = `(
+  SELECT ifnull(own.payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}', iif(own.event_type = 'checkin_create', NULL, 0))
+  FROM outbox_v2 own
   WHERE own.company_id = e.company_id AND own.worker_id = e.worker_id AND own.entry_id = e.entry_id
-  ORDER BY own.rowid LIMIT 1`;
+  ORDER BY own.rowid LIMIT 1)`;
 
 /**
- * How far the office's time was ahead of that of an entry `e`, for the database. Null where nobody knows. What ends a visit
- * that others began names its clock only where that was wrong.
+ * How far the office's time was ahead of the clock that wrote down the arrival of an entry `e`, for the database: both ends
+ * of a visit stay in that. Of one that others began the office's own arrival tells it. Null where nobody knows.
  */
-export const CLOCK_OFFSET = `(SELECT ifnull(${CAPTURE_OFFSET}, iif(own.event_type = 'checkin_create', NULL, 0))
-  ${RECORDED_FIRST})`;
+export const CLOCK_OFFSET = `ifnull((
+  SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
+  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' LIMIT 1), ${RECORDED_CLOCK_OFFSET})`;
 
-/** By how much the times of an entry `e` are to be corrected. Null where this phone has recorded nothing of it. */
-const CORRECTION = `(SELECT ${correctionBy(CAPTURE_OFFSET)} ${RECORDED_FIRST})`;
+/** The same where a restored phone has no journal: the copy of the official entries tells it, unless that was corrected. */
+export const CLOCK_OFFSET_OR_COPIED = `ifnull(${CLOCK_OFFSET}, (
+  SELECT o.body_json ->> 'checkIn' - e.check_in_ts FROM official_attendance_progress known
+    JOIN official_attendance_mirror o ON o.scope_key = known.scope_key AND o.entry_id = e.server_entry_id
+  WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
+    AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')}))`;
+
+const CORRECTION = `iif(abs(${RECORDED_CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS},
+  round(${RECORDED_CLOCK_OFFSET}), 0)`;
 
 const DAY_MS = 24 * 3_600_000;
 
@@ -115,7 +128,7 @@ const DAY_MS = 24 * 3_600_000;
 export const ENDED_SINCE = `e.company_id = ?1 AND e.worker_id = ?2
   AND e.check_in_ts BETWEEN ?3 - ${DAY_MS + MAX_TRUSTED_SKEW_MS} AND ?3 + ${MAX_TRUSTED_SKEW_MS}
   AND ?3 - ${CORRECTION} >= e.check_in_ts - ${NOTICED_WITHIN_MS}
-  AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at)
+  AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at) AND NOT ${IS_OF_SERVER}
   ORDER BY e.check_in_ts DESC LIMIT 1`;
 
 /** The visit during which that moment of the office's time lay, where this phone has ended it since. */
@@ -241,14 +254,15 @@ export async function findEntryForAttendanceCommit(
   return (await resolveEntryLinkage(context, query)).entry;
 }
 
-function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
+async function readEntries(database: SqliteConnection, condition: string, values: SqlValue[]): Promise<StoredRow[]> {
+  await prepareOfficialAttendanceTables(database);
   return runQueuedRead(database, () =>
     database.all<StoredRow>(
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, s.status AS sessionStatus, e.company_id AS companyId,
         e.worker_id AS workerId, e.project_id AS projectId, e.project_name AS projectName,
         e.server_entry_id AS serverEntryId, e.check_in_ts AS checkInTs, e.check_out_ts AS checkOutTs,
         e.operational_state AS operationalState, e.local_revision AS localRevision,
-        e.interruption_operation_id AS interruptionOperationId, ${CLOCK_OFFSET} AS clockOffsetMs,
+        e.interruption_operation_id AS interruptionOperationId, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
         s.runtime_candidate_key AS runtimeCandidateKey, s.runtime_site_name AS runtimeSiteName,
         s.candidate_id AS candidateId, s.candidate_role AS candidateRole,
         s.automation_lifecycle_kind AS automationLifecycleKind, s.boundary_phase AS boundaryPhase

@@ -89,25 +89,39 @@ test('closes the open visit and queues its check-out with the evidence of the na
   expect(await complete({}, 'other')).toMatchObject({ reason: 'completed', claimStateBefore: 'done' });
 });
 
-test('a departure without the clock’s error has that of its arrival', async () => {
-  const { complete, checkOuts, database } = await openVisit();
-  await database.run(`UPDATE outbox_v2 SET payload_json = json_set(payload_json, '$.device_clock_offset_ms', 7200000)`);
-  await complete();
-  const [row] = await checkOuts();
-  expect(JSON.parse(row!.payload_json as string)).toMatchObject({ device_clock_offset_ms: 7_200_000 });
-});
+test.each([
+  ['was set right since', 0, FIVE + 2 * HOUR, undefined],
+  // Started again without a network, and nobody has learnt it yet.
+  ['nobody knows', null, FIVE, true],
+])(
+  'a core that does not say how wrong the clock was has told his departure by that of now, which %s: eight hours',
+  async (_, now, checkOutTs, requiresReview) => {
+    const { complete, checkOuts, entries, database } = await openVisit();
+    await database.run(
+      `UPDATE outbox_v2 SET payload_json = json_set(payload_json, '$.device_clock_offset_ms', 7200000)`,
+    );
+    jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(now);
+    await complete({ checkOutTs });
+    const [row] = await checkOuts();
+    const payload = JSON.parse(row!.payload_json as string);
+    expect(payload).toMatchObject({ check_in: NINE, check_out: FIVE, device_clock_offset_ms: 2 * HOUR });
+    expect(payload.requiresReview).toBe(requiresReview);
+    expect(await entries()).toMatchObject([{ hours_worked: 8 }]);
+  },
+);
 
 test.each([
-  { noticedAt: NINE, told: undefined, now: 2 * HOUR, offset: 2 * HOUR, end: FIVE },
-  { noticedAt: NINE, told: HOUR, now: 5 * HOUR, offset: HOUR, end: FIVE },
-  { noticedAt: NINE - HOUR, told: 2 * HOUR, now: 0, offset: 0, end: FIVE + 2 * HOUR },
-  { noticedAt: NINE + HOUR, told: 12, now: 17, offset: 12, end: FIVE },
+  { tookOver: 2 * HOUR, noticedAt: NINE, told: undefined, now: 2 * HOUR, offset: 2 * HOUR, end: FIVE },
+  { tookOver: HOUR, noticedAt: NINE, told: HOUR, now: 5 * HOUR, offset: HOUR, end: FIVE },
+  { tookOver: 0, noticedAt: NINE - HOUR, told: 2 * HOUR, now: 0, offset: 0, end: FIVE + 2 * HOUR },
+  { tookOver: 0, noticedAt: NINE, told: undefined, now: 2 * HOUR, offset: 0, end: FIVE + 2 * HOUR },
+  { tookOver: 0, noticedAt: NINE + HOUR, told: 12, now: 17, offset: 12, end: FIVE },
 ])(
   'a departure from a visit by the kiosk, or by the office, is in the clock of that, whatever the phone’s was set to since: %j',
-  async ({ noticedAt, told, now, offset, end }) => {
+  async ({ tookOver, noticedAt, told, now, offset, end }) => {
     const { store, outbox } = await openTestStore();
-    const visit = { ...OWNER, projectId: 'site', projectName: 'Site', checkInTs: NINE, dateKey: '2024-07-01' };
-    const { entryId } = await store.mirrorServerCheckIn({ ...visit, serverEntryId: 'server' });
+    const visit = { ...OWNER, projectId: 'site', projectName: 'Site', dateKey: '2024-07-01', serverEntryId: 'server' };
+    const { entryId } = await store.mirrorServerCheckIn({ ...visit, checkInTs: NINE + tookOver, phoneCheckInTs: NINE });
     jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(now);
     const request = { ...REQUEST, checkInTs: noticedAt, localEntryId: entryId, deviceClockOffsetMs: told };
     await completeNativeCheckoutTransition(request, { claimOwner: 'sync', offlineV2Store: store });

@@ -8,7 +8,6 @@ import type {
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
 import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
-import { clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { buildNativeCheckoutPayload, type NativeCheckoutEvidence } from '../payloads';
@@ -285,12 +284,8 @@ class CheckoutCompletion {
     const { request, operationId, claimKey, claimOwner } = this;
     const interruption = visit.operationalState === 'interrupted' ? await this.findInterruption(visit, linkage) : null;
     const { companyId, workerId, projectId, checkInTs } = visit;
-    const checkIn = await this.store.getCheckInOutboxForEntry(companyId, workerId, visit.entryId, visit.sessionId);
-    // Both ends of a visit are in one time, also where the core told this one by another clock, or not by which.
-    const { endTs: checkOutTs, clockOffsetMs } = endByVisitClock(
-      { ...request, endTs: this.checkOutTs },
-      { checkInTs, clockOffsetMs: clockOffsetOfVisit(checkIn?.payloadJson) },
-    );
+    const end = endByVisitClock({ ...request, endTs: this.checkOutTs }, visit);
+    const { endTs: checkOutTs, clockOffsetMs } = end;
     if (checkOutTs < checkInTs) throw new Error('native_checkout_invalid_departure_evidence');
 
     const operation = {
@@ -312,7 +307,7 @@ class CheckoutCompletion {
         payloadHash: trimmedOrNull(request.payloadHash),
         fallbackStep: 'D',
         payload: buildNativeCheckoutPayload(
-          { ...request, deviceClockOffsetMs: clockOffsetMs },
+          { ...request, deviceClockOffsetMs: clockOffsetMs, ...(end.isInDoubt && { requiresReview: true }) },
           { ...operation, checkInTs, claimKey, claimOwner },
         ),
       });

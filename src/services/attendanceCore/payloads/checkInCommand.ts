@@ -1,7 +1,7 @@
 import type { CheckInCommand } from '@/database/offlineV2';
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { applyClockOffset } from '@/utils/time/captureSkew';
+import { byOffice } from '@/utils/time/captureSkew';
 import type { NativeAttendancePayload } from './nativePayload';
 
 /** What a check-in tells of the place where it happened, in the order in which receipts name it. */
@@ -53,7 +53,7 @@ export function buildNativeCheckInCommand(args: NativeCheckInArguments): NativeC
     projectName,
     checkInTs,
     // The office and every screen have the visit on this day, whatever day the core's clock showed.
-    dateKey: toRomaniaDateKey(applyClockOffset(checkInTs, payload.deviceClockOffsetMs).corrected),
+    dateKey: toRomaniaDateKey(byOffice(checkInTs, payload.deviceClockOffsetMs)),
     operationId,
     idempotencyKey,
     payloadHash: payload.payloadHash,

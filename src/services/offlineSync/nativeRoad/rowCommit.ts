@@ -6,7 +6,6 @@ import type {
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
-import { byClockOfNow, clockOffsetOfVisit } from '@/database/offlineV2/visitClock';
 import {
   completeNativeCheckoutTransition,
   type NativeCheckoutCompletion,
@@ -20,11 +19,11 @@ import {
 } from '@/services/attendanceCore/payloads';
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import {
-  arrivalByOffice,
   endByVisitClock,
   findEndedWhole,
   findWhole,
   isArrivalDuring,
+  noticedByOffice,
 } from '@/services/attendanceCore/visitGeneration';
 import { interruptForgottenVisit, isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/recoveryIdentity';
@@ -32,6 +31,7 @@ import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { byClock, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -86,7 +86,6 @@ export async function materializeNativeAttendanceOutboxRow(
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   const work: RowToCommit = { engine, store, row, payload, identity, options, lostPartOf: null };
-  await store.followPhoneClock({ ...identity, toldArrival: payload.checkInTs });
   if (identity.action !== 'checkin') work.lostPartOf = await takeBackLostVisit(work);
   return await COMMITS[identity.action](work);
 }
@@ -102,17 +101,17 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
   const { checkInTs, deviceClockOffsetMs } = payload;
   const entryId = payload.offlineV2EntryId ?? payload.localEntryId;
   if (!entryId || checkInTs === null) return null;
+  const arrivedAt = noticedByOffice({ ...payload, checkInTs });
   // The clock may have been set between the arrival and the loss.
-  const arrivedByClockOfNow = byClockOfNow(checkInTs, deviceClockOffsetMs);
+  const arrivedByClockOfNow = byClock(arrivedAt, serverTimeOffsetService.likelyOffsetMs());
   const isLost = (await store.hasLostVisitOf(checkInTs)) || (await store.hasLostVisitOf(arrivedByClockOfNow));
   if (!isLost) return null;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
   if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return null;
   const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
-  const open = await findOtherVisit(store, identity, arrivedByClockOfNow);
+  const open = await findOtherVisit(store, identity, arrivedAt);
   if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
     // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
-    const arrivedAt = arrivalByOffice({ ...payload, checkInTs });
     const officialId = await store.findInOfficialCopy({ ...visit, companyId, arrivedAt });
     if (officialId === open.serverEntryId) return open;
     if (officialId === undefined) throw new RowMustWaitError(WAITS_FOR_OPEN_VISIT);
@@ -238,11 +237,10 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   const checkInTs = work.payload.checkInTs ?? finiteOrNull(row.createdAt);
   const payload = { ...work.payload, workerId, checkInTs };
   const arrivedAt = checkInTs ?? phoneTime.now();
-  const arrivedByClockOfNow = byClockOfNow(arrivedAt, payload.deviceClockOffsetMs);
 
   const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
-  const open = await findOtherVisit(store, identity, arrivedByClockOfNow, known);
+  const open = await findOtherVisit(store, identity, noticedByOffice({ ...payload, checkInTs: arrivedAt }), known);
   if (open) {
     if (await isArrivalDuring(store, open, payload)) {
       await acknowledgeKnown(work, open);
@@ -387,11 +385,10 @@ async function hadGoneBefore(
   visit: OpenCanonicalSession,
   payload: NativeAttendancePayload,
 ): Promise<boolean> {
-  const { checkInTs, checkOutTs, deviceClockOffsetMs } = payload;
-  if (checkInTs === null || checkOutTs === null) return false;
-  const told = { checkInTs, endTs: checkOutTs, deviceClockOffsetMs };
-  const { endTs } = endByVisitClock(told, { checkInTs: visit.checkInTs, clockOffsetMs: clockOffsetOfVisit(null) });
-  return endTs < visit.checkInTs && (await isArrivalDuring(store, visit, payload));
+  const { checkOutTs: endTs, deviceClockOffsetMs } = payload;
+  if (payload.checkInTs === null || endTs === null) return false;
+  const { endTs: leftAt } = endByVisitClock({ endTs, deviceClockOffsetMs }, visit);
+  return leftAt < visit.checkInTs && (await isArrivalDuring(store, visit, payload));
 }
 
 /** The first that holds decides. */

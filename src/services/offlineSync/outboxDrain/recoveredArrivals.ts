@@ -1,10 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
-import {
-  applyClockOffset,
-  CAPTURE_OFFSET_PAYLOAD_KEY,
-  serverTimeOffsetService,
-} from '@/utils/time/serverTimeOffsetService';
+import { byOffice, CAPTURE_OFFSET_PAYLOAD_KEY, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import type { Drain } from './drain';
 import { CLOCK_SET_BACK } from './visitOrder';
 
@@ -64,6 +60,6 @@ async function findOnServer({ store, companyId, workerId }: Drain, row: OutboxRo
   const { check_in: checkInTs, [CAPTURE_OFFSET_PAYLOAD_KEY]: offsetMs = phoneOffsetMs } = JSON.parse(row.payloadJson);
   // Of a later one this ledger knows itself what went before: the copy may still show a visit that he has left.
   const isLost = await store.hasLostVisitOf(checkInTs);
-  const arrivedAt = isLost ? applyClockOffset(checkInTs, offsetMs).corrected : null;
+  const arrivedAt = isLost ? byOffice(checkInTs, offsetMs) : null;
   return store.findInOfficialCopy({ ...row, companyId, workerId, arrivedAt });
 }

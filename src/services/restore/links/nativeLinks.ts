@@ -19,7 +19,7 @@ import {
 } from '@/services/recovery/formats';
 import { attempt } from '@/utils/attempt';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
-import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
+import { byOffice, CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { RESTORE_LINK_VALIDATION_VERSION } from '../staging/gates';
 import type { RestoreRecord } from '../types';
 import type { LinkedRecords } from './linkedRecords';
@@ -85,7 +85,7 @@ export async function inspectNativeRecord(
   const operation = await records.findOperation(record, operation_id);
   if (!operation) {
     demandOfLink(KNOWN_STATES.includes(row.state), 'native_terminal_without_ledger');
-    const { corrected } = applyClockOffset(checkInTs, finiteOrNull(payload.deviceClockOffsetMs));
+    const corrected = byOffice(checkInTs, finiteOrNull(payload.deviceClockOffsetMs));
     const session_id = factKey(row, checkInTs, event.eventType, corrected);
     // Only what the old phone's ledger has taken in may be a part of another visit.
     const event_type = row.state === 'done' ? event.eventType : undefined;
@@ -108,7 +108,8 @@ export async function inspectNativeRecord(
     const hash = payload.payloadHash;
     demandOfLink(isAbsent(hash) || hash === operation.row.payload_hash, 'different_native_payload_hash');
   }
-  const isSameTime = timesOf(payload, event.nativeTime, told).includes(told[event.time]);
+  const clockOffsetMs = finiteOrNull(payload.deviceClockOffsetMs);
+  const isSameTime = isSameMoment(Number(payload[event.nativeTime]), clockOffsetMs, told[event.time], told);
   const isSameEvent = operation.row.event_type === event.eventType && isSameTime;
   demandOfLink(isSameEvent, 'different_native_operation');
   const { entry_id, session_id } = operation.row;
@@ -126,15 +127,18 @@ export async function inspectNativeRecord(
 }
 
 /** As the core told it, and as the old phone's ledger has it where the visit's clock was another one. */
-function timesOf(payload: PlainRecord, nativeTime: string, told: PlainRecord): unknown[] {
-  const core = {
-    checkInTs: Number(payload.checkInTs),
-    endTs: Number(payload[nativeTime]),
-    deviceClockOffsetMs: finiteOrNull(payload.deviceClockOffsetMs),
-  };
+function isSameMoment(
+  endTs: number,
+  deviceClockOffsetMs: number | null,
+  recorded: unknown,
+  told: PlainRecord,
+): boolean {
   // An interruption names only a clock that was wrong.
   const clockOffsetMs = finiteOrNull(told[CAPTURE_OFFSET_PAYLOAD_KEY]) ?? 0;
-  return [core.endTs, endByVisitClock(core, { checkInTs: Number(told.check_in), clockOffsetMs }).endTs];
+  // Where the core did not say how wrong the clock was, only the old phone knew.
+  const isUnknown = deviceClockOffsetMs === null && clockOffsetMs !== 0;
+  const { endTs: byItsClock } = endByVisitClock({ endTs, deviceClockOffsetMs }, { clockOffsetMs });
+  return isUnknown || recorded === endTs || recorded === byItsClock;
 }
 
 function requireIdentity({ row }: RestoreRecord, payload: PlainRecord): string {

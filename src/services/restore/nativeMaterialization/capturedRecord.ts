@@ -180,9 +180,9 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
   return { ...ids, added: [1, 1, 1, 0] };
 }
 
-function endOf(visit: UnfinishedVisit, noticedAt: number, coreMoment: number, deviceClockOffsetMs: number | null) {
-  const told = { checkInTs: noticedAt, endTs: coreMoment, deviceClockOffsetMs };
-  const end = endByVisitClock(told, visit);
+function endOf(visit: UnfinishedVisit, endTs: number, deviceClockOffsetMs: number | null) {
+  // This phone's own clock says nothing of the old one's.
+  const end = endByVisitClock({ endTs, deviceClockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }, visit);
   // He had gone again before he came by the kiosk: that visit goes on.
   if (visit.isPart && end.endTs < visit.checkInTs) return null;
   demandOrIssue(end.endTs >= visit.checkInTs, 'native_capture_invalid');
@@ -200,7 +200,7 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
   const { localRevision } = visit;
   demandOrIssue(!sent || sent.expectedLocalRevision === localRevision, 'native_interruption_revision_conflict');
 
-  const end = endOf(visit, checkInTs, interruptedAt, capture.deviceClockOffsetMs);
+  const end = endOf(visit, interruptedAt, capture.deviceClockOffsetMs);
   if (!end) return null;
   const nativeInterruption = buildNativeSessionInterruptionProof({
     ...identity,
@@ -238,7 +238,7 @@ async function commitCheckOut(work: Work): Promise<MaterializedNativeRecord | nu
   if (!visit) return null;
   const leftAt = capture.checkOutTs;
   demandOrIssue(leftAt !== null && leftAt >= checkInTs, 'native_capture_invalid');
-  const end = endOf(visit, checkInTs, leftAt, capture.deviceClockOffsetMs);
+  const end = endOf(visit, leftAt, capture.deviceClockOffsetMs);
   if (!end) return null;
   const { endTs: checkOutTs, clockOffsetMs } = end;
 

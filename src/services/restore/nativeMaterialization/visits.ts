@@ -1,14 +1,14 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { CHECKIN_TOLERANCE_MS, isSameArrival, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { CLOCK_OFFSET, ENDED_SINCE } from '@/database/offlineV2/store/openSessions';
+import { ENDED_SINCE, RECORDED_CLOCK_OFFSET } from '@/database/offlineV2/store/openSessions';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import {
   type DatedArrival,
   findWhole as findWholeAmong,
   isArrivalDuring,
 } from '@/services/attendanceCore/visitGeneration';
-import { applyClockOffset, CAPTURE_OFFSET_PAYLOAD_KEY, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { byOffice, CAPTURE_OFFSET_PAYLOAD_KEY, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import type { NativeReceiptIdentity } from '../types';
 import { demandOrDefer, demandOrIssue } from './issue';
 
@@ -55,7 +55,7 @@ interface Clocks {
   offsetBeforeMs: number | null;
 }
 
-const CLOCKS = `${CLOCK_OFFSET} AS toldOffsetMs,
+const CLOCKS = `${RECORDED_CLOCK_OFFSET} AS toldOffsetMs,
   (SELECT payload_json ->> '${CAPTURE_OFFSET_PAYLOAD_KEY}' FROM outbox_v2 earlier
     WHERE earlier.company_id = e.company_id AND earlier.worker_id = e.worker_id AND earlier.created_at < e.created_at
     ORDER BY earlier.created_at DESC LIMIT 1) AS offsetBeforeMs`;
@@ -124,7 +124,7 @@ function withClock<Begun extends Clocks & { checkInTs: number }>(
   const { toldOffsetMs, offsetBeforeMs } = visit;
   const wasAsWrong =
     offsetBeforeMs !== null && Math.abs(offsetBeforeMs - (deviceClockOffsetMs ?? Number.NaN)) < MIN_CORRECTION_MS;
-  const { corrected } = applyClockOffset(noticedAt, deviceClockOffsetMs);
+  const corrected = byOffice(noticedAt, deviceClockOffsetMs);
   const from = visit.checkInTs - NOTICED_WITHIN_MS;
   const isRight = !wasAsWrong && corrected >= from && (noticedAt < from || corrected < noticedAt);
   return { ...visit, clockOffsetMs: toldOffsetMs ?? (isRight ? RIGHT_CLOCK_MS : deviceClockOffsetMs) };

@@ -7,7 +7,7 @@ import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { applyClockOffset, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { byClock, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { longestShiftMs } from '../forgottenVisit';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
 import { shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
@@ -50,7 +50,7 @@ export async function bootstrapCanonicalFromServer(
   const offsetMs = serverTimeOffsetService.likelyOffsetMs();
   // The clock is behind, by nobody knows how much: the core would add the wait for this check-in to the visit.
   if (offsetMs === null && checkInTime > phoneTime.now() + MIN_CORRECTION_MS) return null;
-  const phoneCheckInTs = applyClockOffset(checkInTime, -Math.round(offsetMs ?? 0)).corrected;
+  const phoneCheckInTs = byClock(checkInTime, offsetMs);
   if (getAuthScopeForWorker(workerId).companyId !== companyId) return null;
   try {
     const { entryId, sessionId, created } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>

@@ -102,7 +102,7 @@ export async function commitCheckOut(
     const { checkOutTime, isForgotten } = ending;
     const operationId = recorded && (await interruptForgottenVisit(store, recorded, checkOutTime, isForgotten));
     if (operationId) return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
-    const departure = departureByVisitClock(recorded ?? { checkInTs: session.checkInTime }, checkOutTime);
+    const departure = departureByVisitClock(recorded ?? session, checkOutTime);
     return await commit(store, session, visit, ending, departure);
   } catch (error) {
     reportFailure(error, 'offline_v2_checkout_commit_failed');
