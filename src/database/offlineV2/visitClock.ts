@@ -2,24 +2,25 @@ import { byOffice, serverTimeOffsetService } from '@/utils/time/serverTimeOffset
 
 interface RecordedVisit {
   checkInTs: number;
-  checkOutTs: number | null;
   clockOffsetMs?: number | null;
 }
 
-/**
- * The visit that began last by that time of the office's. Of a clock of which nobody knows how wrong it was, it is taken to
- * have been as wrong as now.
- */
-export function latestByOffice<Visit extends RecordedVisit>(
+/** A clock of which nobody knows how wrong it was is taken to have been as wrong as now. */
+const offsetOf = ({ clockOffsetMs }: RecordedVisit) => clockOffsetMs ?? serverTimeOffsetService.likelyOffsetMs();
+
+export const cameByOffice = (visit: RecordedVisit) => byOffice(visit.checkInTs, offsetOf(visit));
+
+/** The visit that began last, in the office's time as the given moment is. */
+export function latestByOffice<Visit extends RecordedVisit & { checkOutTs: number | null }>(
   visits: readonly Visit[],
   officeNow: number,
 ): Visit | undefined {
   const [latest] = visits
-    .map((visit) => {
-      const offsetMs = visit.clockOffsetMs ?? serverTimeOffsetService.likelyOffsetMs();
-      const checkInTs = byOffice(visit.checkInTs, offsetMs);
-      return { ...visit, checkInTs, checkOutTs: visit.checkOutTs && byOffice(visit.checkOutTs, offsetMs) };
-    })
+    .map((visit) => ({
+      ...visit,
+      checkInTs: cameByOffice(visit),
+      checkOutTs: visit.checkOutTs && byOffice(visit.checkOutTs, offsetOf(visit)),
+    }))
     .filter(({ checkInTs }) => checkInTs <= officeNow)
     .sort((one, other) => other.checkInTs - one.checkInTs);
   return latest;

@@ -6,6 +6,7 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
 import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import {
+  isOverInCore,
   mapOfflineV2EntryToActiveSession,
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
@@ -75,7 +76,6 @@ export interface AttendanceDisplayTruth {
 }
 
 const HOUR_MS = 3_600_000;
-const ENDED_NATIVE_STATES: unknown[] = ['session_interrupted', 'interrupted', 'closed', 'checkout_committed'];
 
 /** What a screen shows as the worker's attendance at this moment: the ledger first, then the native core, then the server. */
 export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): AttendanceDisplayTruth {
@@ -219,7 +219,7 @@ export function resolveNativeProjectionDisplaySession({
   staleNativeProjection?: boolean;
   projectionCleared?: boolean;
 }): ActiveSession | null {
-  if (!session || staleNativeProjection || projectionCleared || hasEnded(session)) return null;
+  if (!session || staleNativeProjection || projectionCleared || isOverInCore(session)) return null;
 
   const text = (value: unknown) => trimmedOrNull(value) ?? undefined;
   const workerId = text(session.workerId);
@@ -246,12 +246,4 @@ export function resolveNativeProjectionDisplaySession({
     offlineV2SessionId: text(session.offlineV2SessionId),
     offlineV2EntryId: text(session.offlineV2EntryId),
   });
-}
-
-function hasEnded({ checkOutTs, operationalState, state, transitionSemantics }: NativeActiveSession): boolean {
-  return (
-    !isAttendanceOperationallyActive(checkOutTs, trimmedOrNull(operationalState)) ||
-    ENDED_NATIVE_STATES.includes(trimmedOrNull(state)) ||
-    trimmedOrNull(transitionSemantics) === 'session_interrupted'
-  );
 }

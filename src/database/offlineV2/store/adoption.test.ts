@@ -160,7 +160,7 @@ test.each([
 ])('a forgotten visit ends as the office says afterwards, on a clock that is %s', async (_, offsetMs, correctedMs) => {
   const { store, entries, database, time } = await openTestStore();
   await store.commitCheckIn(checkIn('in', { payload: { device_clock_offset_ms: offsetMs } }));
-  await store.mirrorServerCheckIn(ON_SERVER);
+  await store.mirrorServerCheckIn({ ...ON_SERVER, checkInTs: NINE + correctedMs });
   await prepareOfficialAttendanceTables(database);
   const leftAt = NINE + 8 * HOUR;
   const officeEndsItAt = async (approvedAt?: number) => {
@@ -211,6 +211,13 @@ test('a visit that both sides know by its time is linked', async () => {
   expect(await store.mirrorServerCheckIn(ON_SERVER)).toEqual(linked);
   expect(await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'later' })).toEqual(linked);
   expect(await entries()).toMatchObject([{ server_entry_id: 'k57a|b', sync_state: 'synced' }]);
+});
+
+test('a visit of this phone is linked to the office’s entry, though the clock was set right since it began', async () => {
+  const { store } = await openTestStore();
+  const { entryId } = await store.commitCheckIn(checkIn('in', { payload: { device_clock_offset_ms: 2 * HOUR } }));
+  const booked = { ...ON_SERVER, checkInTs: NINE + 2 * HOUR };
+  expect(await store.mirrorServerCheckIn(booked)).toMatchObject({ entryId, created: false });
 });
 
 test.each<[string, object, boolean]>([

@@ -5,7 +5,7 @@ import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomi
 import { OperationJournalRepository } from '../journal';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
-import { latestByOffice } from '../visitClock';
+import { cameByOffice, latestByOffice } from '../visitClock';
 import { interruptOpenEntry } from './commits';
 import type { StoreContext } from './context';
 import { isAttendanceOperationallyActive, OPEN_ENTRY } from './isAttendanceOperationallyActive';
@@ -160,7 +160,7 @@ export async function mirrorServerCheckIn(
   if (mirrored) return mirrored;
   const arrivedAt = command.phoneCheckInTs ?? checkInTs;
   if (workerId && projectId) {
-    const linked = await linkByTime(context, database, [companyId, workerId, projectId, arrivedAt], {
+    const linked = await linkByTime(context, database, [companyId, workerId, projectId, checkInTs], {
       serverEntryId,
       projectName,
     });
@@ -417,7 +417,8 @@ interface KnownEntry {
 }
 
 const KNOWN_ENTRY = `SELECT entry_id AS entryId, session_id AS sessionId, project_name AS projectName,
-    check_out_ts AS checkOutTs, operational_state AS operationalState FROM time_entries_v2`;
+    check_out_ts AS checkOutTs, operational_state AS operationalState, check_in_ts AS checkInTs,
+    ${CLOCK_OFFSET} AS clockOffsetMs FROM time_entries_v2 e`;
 
 function requireActive(entry: KnownEntry): void {
   if (!isAttendanceOperationallyActive(entry.checkOutTs, entry.operationalState)) {
@@ -464,17 +465,17 @@ async function findByServerId(
 async function linkByTime(
   { now }: StoreContext,
   database: SqliteConnection,
-  visit: [companyId: string, workerId: string, projectId: string, checkInTs: number],
+  [companyId, workerId, projectId, arrivedAt]: [string, string, string, number],
   server: { serverEntryId: string; projectName: string },
 ): Promise<MirroredCheckIn | null> {
-  const entry = await runQueuedRead(database, () =>
-    database.first<KnownEntry>(
+  const near = await runQueuedRead(database, () =>
+    database.all<KnownEntry & { checkInTs: number; clockOffsetMs: number | null }>(
       `${KNOWN_ENTRY} WHERE company_id = ?1 AND worker_id = ?2 AND project_id = ?3
-        AND check_in_ts BETWEEN ?4 - ${CHECKIN_TOLERANCE_MS} AND ?4 + ${CHECKIN_TOLERANCE_MS}
-        ORDER BY updated_at DESC LIMIT 1`,
-      visit,
+        AND check_in_ts BETWEEN ?4 - ${MAX_TRUSTED_SKEW_MS} AND ?4 + ${MAX_TRUSTED_SKEW_MS} ORDER BY updated_at DESC`,
+      [companyId, workerId, projectId, arrivedAt],
     ),
   );
+  const entry = near.find((visit) => Math.abs(cameByOffice(visit) - arrivedAt) <= CHECKIN_TOLERANCE_MS);
   if (!entry) return null;
   requireActive(entry);
   const { entryId, sessionId } = entry;

@@ -532,6 +532,23 @@ async function toBeSent() {
 }
 
 /** The office has opened a visit, and the phone takes it over. */
+test.each([
+  { state: 'closed' },
+  { state: 'interrupted' },
+  { operationalState: 'interrupted' },
+  { checkOutTs: CAME + HOUR },
+  { transitionSemantics: 'session_interrupted' },
+])('a visit that the core still shows after its end is not written into a new ledger as open: %j', async (end) => {
+  await arrive();
+  const { activeSession } = await current.phone.module.getUiProjection();
+  onBoard.replaced = {
+    getUiProjection: async () => ({ activeSession: { ...activeSession, ...end } }),
+    listUnresolvedAttendanceOutbox: async () => [],
+  };
+  expect((await sessionAuthorityResolver.resolve(RELOAD)).canonicalSession).toBeNull();
+  expect(await visitsInLedger()).toEqual([]);
+});
+
 async function takeOverFromServer(): Promise<void> {
   current.phone.passUntil(CAME + HOUR);
   const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };

@@ -1,4 +1,4 @@
-import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
+import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
 import type { AttendanceRuntimeContext, OpenCanonicalSession } from '@/database/offlineV2';
 import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
@@ -28,7 +28,21 @@ export function sessionsMatch(
   return !!one && !!other && isSameArrival(visitOf(one), visitOf(other), toleranceMs);
 }
 
-const ENDED_NATIVE_STATES = ['checkout_committed', 'session_interrupted'];
+const ENDED_NATIVE_STATES: unknown[] = ['session_interrupted', 'interrupted', 'closed', 'checkout_committed'];
+
+/** The core goes on showing a visit for a while after its end. Any of these signs says so. */
+export function isOverInCore({
+  checkOutTs,
+  operationalState,
+  state,
+  transitionSemantics,
+}: NativeActiveSession): boolean {
+  return (
+    !isAttendanceOperationallyActive(checkOutTs, trimmedOrNull(operationalState)) ||
+    ENDED_NATIVE_STATES.includes(trimmedOrNull(state)) ||
+    trimmedOrNull(transitionSemantics) === 'session_interrupted'
+  );
+}
 
 export function mapOfflineV2EntryToActiveSession(entry: OpenCanonicalSession): ActiveSession {
   const { workerId, projectId, projectName, checkInTs, clockOffsetMs, entryId, sessionId } = entry;
@@ -56,7 +70,7 @@ export function mapNativeProjectionToActiveSession(
   projection: AttendanceCoreUiProjection | null,
 ): ActiveSession | null {
   const session = projection?.activeSession;
-  if (!isRecord(session) || ENDED_NATIVE_STATES.includes(trimmedOrNull(session.state) ?? '')) return null;
+  if (!isRecord(session) || isOverInCore(session)) return null;
 
   const workerId = trimmedOrNull(session.workerId);
   const projectId = textOf(session.projectId) ?? textOf(session.siteId);
