@@ -3,8 +3,8 @@ import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { finiteOrNull, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import {
   endByVisitClock,
+  findVisitByKiosk,
   findVisitGeneration,
-  findWhole,
   isArrivalDuring,
   type NoticedArrival,
 } from './visitGeneration';
@@ -177,7 +177,7 @@ async function findVisitIds(
     // A visit that the ledger adopted before the core could hand its check-in over has a check-in of another name.
     if (named.entryId || named.sessionId) return named;
     // The core has not heard yet of which visit its own check-in was a part.
-    return (await findWhole(store, { companyId, workerId }, proof)) ?? named;
+    return (await findVisitByKiosk(store, { companyId, workerId }, proof)) ?? named;
   }
   const isOrigin =
     checkIn.eventType === 'checkin_create' &&

@@ -96,16 +96,18 @@ type Owner = Pick<Visit, 'companyId' | 'workerId'>;
 export type DatedArrival = NoticedArrival & { checkInTs: number };
 
 /** The visit by the kiosk of which the core's arrival was a part. The worker may have ended it by hand before. */
-export async function findWhole<Found extends Visit>(
+export async function findVisitByKiosk<Found extends Visit>(
   store: Visits<Found>,
   owner: Owner,
   noticed: DatedArrival,
 ): Promise<Found | null> {
   const open = await store.getOpenEntryForWorker(owner.companyId, owner.workerId);
-  return open && (await isArrivalDuring(store, open, noticed)) ? open : await findEndedWhole(store, owner, noticed);
+  return open && (await isArrivalDuring(store, open, noticed))
+    ? open
+    : await findEndedVisitByKiosk(store, owner, noticed);
 }
 
-export async function findEndedWhole<Found extends Visit>(
+export async function findEndedVisitByKiosk<Found extends Visit>(
   store: Pick<Visits<Found>, 'getCheckInOutboxForEntry' | 'getEndedEntryAt'>,
   { companyId, workerId }: Owner,
   noticed: DatedArrival,

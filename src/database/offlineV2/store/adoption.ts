@@ -223,7 +223,7 @@ export async function endMirroredVisits(
   context: StoreContext,
   { until = null, ...worker }: Worker & { until?: number | null },
 ): Promise<number> {
-  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt) AND (isForgotten OR hours >= 0)`;
+  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt) AND (isLeftToOffice OR hours >= 0)`;
   const withdrawn = await forgetWithdrawnVisits(context, worker);
   return withdrawn + (await endAsOfficial(context, worker, condition, [until]));
 }
@@ -261,7 +261,7 @@ function endOwnAsOfficial(
 ): Promise<number> {
   const isOpenHere = `NOT EXISTS (
     SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
-  const ended = `${isOpenHere} AND NOT isForgotten AND hours >= 0 AND ${condition}`;
+  const ended = `${isOpenHere} AND NOT isLeftToOffice AND hours >= 0 AND ${condition}`;
   return endAsOfficial(context, worker, ended, values);
 }
 
@@ -318,11 +318,11 @@ async function endAsOfficial(
       clockOffsetMs: number | null;
       endedAt: number;
       hours: number;
-      isForgotten: number;
+      isLeftToOffice: number;
     }>(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
       `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
-          json_extract(o.body_json, '$.checkOut') IS NULL AS isForgotten,
+          json_extract(o.body_json, '$.checkOut') IS NULL AS isLeftToOffice,
           e.check_in_ts AS checkInTs, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
           ifnull(json_extract(o.body_json, '$.checkOut'),
             iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
@@ -333,9 +333,9 @@ async function endAsOfficial(
       [companyId, workerId, ...values],
     );
     const now = context.now();
-    for (const { entryId, sessionId, checkInTs, clockOffsetMs, endedAt, hours, isForgotten } of ended) {
+    for (const { entryId, sessionId, checkInTs, clockOffsetMs, endedAt, hours, isLeftToOffice } of ended) {
       const endTs = Math.max(checkInTs, byClock(endedAt, clockOffsetMs));
-      if (isForgotten) {
+      if (isLeftToOffice) {
         // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
         // interruption has no operation.
         await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now);

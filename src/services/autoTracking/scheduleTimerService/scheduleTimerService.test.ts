@@ -353,7 +353,7 @@ test.each(['08:00', '18:00'])(
     await service.configure({ ...DAY, projectId: SITE.id }, tracking);
     await passTo(at('2026-06-15', '09:00'));
     expect(log).toEqual(['Mon 07:55 out', 'Mon 07:55 in at Bloc A']);
-    expect(timeTrackingService.checkOut).toHaveBeenCalledWith(undefined, { automatic: true, isForgotten: true });
+    expect(timeTrackingService.checkOut).toHaveBeenCalledWith(undefined, { automatic: true, leavesEndToOffice: true });
   },
 );
 

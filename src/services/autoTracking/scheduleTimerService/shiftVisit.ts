@@ -39,7 +39,7 @@ export async function isHeldBy(shift: ScheduledShift, believed: OpenVisit | null
 /** Until it is longer than any shift, nothing else would end it. Rejects if it goes on. */
 export async function leaveVisitBefore(shift: ScheduledShift, believed: OpenVisit | null): Promise<void> {
   if (!believed || !isOlderThan(shift, believed) || !isOfflineV2Enabled()) return;
-  const { error } = await timeTrackingService.checkOut(undefined, { automatic: true, isForgotten: true });
+  const { error } = await timeTrackingService.checkOut(undefined, { automatic: true, leavesEndToOffice: true });
   if (timeTrackingService.isCheckedIn()) throw new Error(error);
 }
 

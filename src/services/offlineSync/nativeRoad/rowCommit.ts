@@ -20,8 +20,8 @@ import {
 import { materializeNativeSessionInterruption } from '@/services/attendanceCore/sessionInterruption';
 import {
   endByVisitClock,
-  findEndedWhole,
-  findWhole,
+  findEndedVisitByKiosk,
+  findVisitByKiosk,
   isArrivalDuring,
   noticedByOffice,
 } from '@/services/attendanceCore/visitGeneration';
@@ -30,8 +30,7 @@ import { buildOfflineV2RecoveryIdentity } from '@/services/sessionAuthority/reco
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
-import { byClock, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { isInKioskCustody } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent } from '../reporting';
@@ -64,7 +63,7 @@ interface RowToCommit {
   identity: NativeRowIdentity;
   options: MaterializationOptions;
   /** The visit by the kiosk that the row ends, where the core names it as a damaged ledger did. */
-  lostPartOf: OpenCanonicalSession | null;
+  lostVisitByKiosk: OpenCanonicalSession | null;
 }
 
 type RowResult = NativeMaterializationRowResult;
@@ -85,8 +84,8 @@ export async function materializeNativeAttendanceOutboxRow(
   if (!store) throw new RowMustWaitError('offline_v2_store_unavailable');
   const payload = normalizeNativeAttendancePayload(row.payload);
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
-  const work: RowToCommit = { engine, store, row, payload, identity, options, lostPartOf: null };
-  if (identity.action !== 'checkin') work.lostPartOf = await takeBackLostVisit(work);
+  const work: RowToCommit = { engine, store, row, payload, identity, options, lostVisitByKiosk: null };
+  if (identity.action !== 'checkin') work.lostVisitByKiosk = await takeBackLostVisit(work);
   return await COMMITS[identity.action](work);
 }
 
@@ -103,13 +102,13 @@ async function takeBackLostVisit({ store, row, payload, identity }: RowToCommit)
   if (!entryId || checkInTs === null) return null;
   const arrivedAt = noticedByOffice({ ...payload, checkInTs });
   // The clock may have been set between the arrival and the loss.
-  const arrivedByClockOfNow = byClock(arrivedAt, serverTimeOffsetService.likelyOffsetMs());
-  const isLost = (await store.hasLostVisitOf(checkInTs)) || (await store.hasLostVisitOf(arrivedByClockOfNow));
+  const cameAt = asClockStandsNow(checkInTs, deviceClockOffsetMs ?? undefined);
+  const isLost = (await store.hasLostVisitOf(checkInTs)) || (await store.hasLostVisitOf(cameAt));
   if (!isLost) return null;
   const linkage = await resolveNativeAttendanceLinkage(store, { ...payload, workerId }, companyId, false);
   if (linkage.status !== 'missing' || (await store.getOutboxByOperationId(companyId, row.operationId))) return null;
   const visit = { workerId, projectId, checkInTs, entryId, sessionId: payload.offlineV2SessionId };
-  const open = await findOtherVisit(store, identity, arrivedAt);
+  const open = await settleOtherVisit(store, identity, arrivedAt);
   if (open?.serverEntryId && (await isArrivalDuring(store, open, payload))) {
     // It may also be an earlier one of this phone, whose end went with the ledger: the worker was away in between.
     const officialId = await store.findInOfficialCopy({ ...visit, companyId, arrivedAt });
@@ -202,7 +201,7 @@ function wholeOrNull(value: unknown): number | null {
 }
 
 async function commitInterruption(work: RowToCommit): Promise<RowResult> {
-  const { store, row, payload, identity, options, lostPartOf } = work;
+  const { store, row, payload, identity, options, lostVisitByKiosk } = work;
   const { companyId } = identity;
   const { entry } = await materializeNativeSessionInterruption(
     {
@@ -224,7 +223,7 @@ async function commitInterruption(work: RowToCommit): Promise<RowResult> {
       offlineV2SessionId: payload.offlineV2SessionId,
     },
     store,
-    lostPartOf,
+    lostVisitByKiosk,
   );
   await acknowledgeCommitted(work, entry, { companyId, checkOutTs: null });
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus: 'interrupted', ...idsOf(entry) });
@@ -240,7 +239,7 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
 
   const { status: linkageStatus, entry: known } = await resolveNativeAttendanceLinkage(store, payload, companyId, true);
   if (linkageStatus === 'ambiguous') throw new Error('native_checkin_linkage_ambiguous');
-  const open = await findOtherVisit(store, identity, noticedByOffice({ ...payload, checkInTs: arrivedAt }), known);
+  const open = await settleOtherVisit(store, identity, noticedByOffice({ ...payload, checkInTs: arrivedAt }), known);
   if (open) {
     if (await isArrivalDuring(store, open, payload)) {
       await acknowledgeKnown(work, open);
@@ -252,7 +251,7 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
     }
   }
   // Its departure may have ended the visit by the kiosk before the core heard that the arrival was a part of that.
-  const visit = known ?? (await findEndedWhole(store, identity, { ...payload, checkInTs: arrivedAt }));
+  const visit = known ?? (await findEndedVisitByKiosk(store, identity, { ...payload, checkInTs: arrivedAt }));
   if (visit) {
     await acknowledgeKnown(work, visit);
     return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(visit) });
@@ -280,8 +279,11 @@ async function commitCheckIn(work: RowToCommit): Promise<RowResult> {
   return rowResultOf(row, payload, options, { pushed: true, linkageStatus, ...idsOf(ids) });
 }
 
-/** The open visit that keeps the worker's own from being recorded. */
-async function findOtherVisit(
+/**
+ * The open visit that keeps the worker's own from being recorded. One that he had left by the kiosk before he arrived, by
+ * the office's time, ends here.
+ */
+async function settleOtherVisit(
   store: OfflineV2Store,
   { companyId, workerId }: NativeRowIdentity,
   arrivedAt: number,
@@ -292,7 +294,6 @@ async function findOtherVisit(
     return open?.entryId === known?.entryId && known?.checkOutTs === null ? null : open;
   };
   const other = await find();
-  // He had left by the kiosk when he came back: that visit is over, and this is another one.
   return other && (await store.endMirroredVisits({ companyId, workerId, until: arrivedAt })) ? await find() : other;
 }
 
@@ -333,14 +334,15 @@ export function isNativeCheckInIdempotencyDuplicate(error: unknown): boolean {
 }
 
 async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
-  const { store, row, payload, identity, options, lostPartOf } = work;
+  const { store, row, payload, identity, options, lostVisitByKiosk } = work;
   const { checkInTs } = payload;
   const named = payload.offlineV2EntryId ?? payload.localEntryId;
   // The core has not heard yet of which visit its own check-in was a part.
   const isUnheard = !named && checkInTs !== null;
-  const partOf = lostPartOf ?? (isUnheard ? await findWhole(store, identity, { ...payload, checkInTs }) : null);
+  const atKiosk =
+    lostVisitByKiosk ?? (isUnheard ? await findVisitByKiosk(store, identity, { ...payload, checkInTs }) : null);
   const open = await store.getOpenEntryForWorker(identity.companyId, identity.workerId);
-  if (open && open.entryId === (partOf?.entryId ?? named) && (await hadGoneBefore(store, open, payload))) {
+  if (open && open.entryId === (atKiosk?.entryId ?? named) && (await hadGoneBefore(store, open, payload))) {
     await acknowledgeKnown(work, open);
     return rowResultOf(row, payload, options, { pushed: true, ...idsOf(open) });
   }
@@ -354,7 +356,7 @@ async function commitCheckOut(work: RowToCommit): Promise<RowResult> {
       localEntryId: payload.localEntryId ?? payload.entryLookupId,
       offlineV2SessionId: payload.offlineV2SessionId ?? payload.sessionId,
       canonicalLinkageHint: options.canonicalLinkageHint,
-      ...(partOf && { offlineV2EntryId: partOf.entryId, offlineV2SessionId: partOf.sessionId }),
+      ...(atKiosk && { offlineV2EntryId: atKiosk.entryId, offlineV2SessionId: atKiosk.sessionId }),
     },
     { claimOwner: options.claimOwner, offlineV2Store: store },
   );

@@ -199,10 +199,10 @@ async function requireInterruption(
   const { check_in_ts: checkIn, operation_id: checkInId } = visit.row;
   const isBegunByCore = checkIn === payload.checkInTs && (isAbsent(origin) || origin === checkInId);
   // The worker had come by the kiosk, and the core noticed him later: the old phone held the two against each other.
-  const isPart = mayLackCheckIn(visit.row) && !(await records.findOperation(visit, checkInId));
+  const isBegunAtKiosk = mayLackCheckIn(visit.row) && !(await records.findOperation(visit, checkInId));
   const isOfVisit =
     told.check_in === checkIn &&
-    (isBegunByCore || isPart) &&
+    (isBegunByCore || isBegunAtKiosk) &&
     told.interruptionReason === payload.reason &&
     namesNoCheckOut(payload);
   demandOfLink(isOfVisit, 'different_native_interruption');

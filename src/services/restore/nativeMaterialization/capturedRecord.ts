@@ -30,7 +30,7 @@ import {
   findActiveVisit,
   findOperation,
   findVisit,
-  findWhole,
+  findVisitByKiosk,
   requireVisitGeneration,
   type UnfinishedVisit,
   type VisitIds,
@@ -165,7 +165,7 @@ async function commitCheckIn(work: Work): Promise<MaterializedNativeRecord | nul
       interruption.sessionId === dependency.mobileSessionId;
     demandOrIssue(isSame, 'native_interruption_dependency_conflict');
   }
-  if (!sent && (await findWhole(db, identity, { ...capture, ...identity, checkInTs }))) return null;
+  if (!sent && (await findVisitByKiosk(db, identity, { ...capture, ...identity, checkInTs }))) return null;
   demandOrDefer(!(await findActiveVisit(db, identity)), 'native_prior_visit_unresolved');
 
   const contextFields = sent?.nativeCheckInContextFieldsV1;
@@ -184,7 +184,7 @@ function endOf(visit: UnfinishedVisit, endTs: number, deviceClockOffsetMs: numbe
   // This phone's own clock says nothing of the old one's.
   const end = endByVisitClock({ endTs, deviceClockOffsetMs: deviceClockOffsetMs ?? visit.clockOffsetMs }, visit);
   // He had gone again before he came by the kiosk: that visit goes on.
-  if (visit.isPart && end.endTs < visit.checkInTs) return null;
+  if (visit.isBegunAtKiosk && end.endTs < visit.checkInTs) return null;
   demandOrIssue(end.endTs >= visit.checkInTs, 'native_capture_invalid');
   return end;
 }

@@ -5,7 +5,7 @@ import { ENDED_SINCE, RECORDED_CLOCK_OFFSET } from '@/database/offlineV2/store/o
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import {
   type DatedArrival,
-  findWhole as findWholeAmong,
+  findVisitByKiosk as findVisitByKioskAmong,
   isArrivalDuring,
 } from '@/services/attendanceCore/visitGeneration';
 import { byOffice, CAPTURE_OFFSET_PAYLOAD_KEY, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
@@ -40,7 +40,7 @@ export interface UnfinishedVisit {
   sessionId: string;
   isInterrupted: boolean;
   /** Begun by the kiosk: the core noticed the worker later. */
-  isPart: boolean;
+  isBegunAtKiosk: boolean;
   interruptionOperationId: string | null;
   localRevision: number;
   serverEntryId: string | null;
@@ -60,7 +60,7 @@ const CLOCKS = `${RECORDED_CLOCK_OFFSET} AS toldOffsetMs,
     WHERE earlier.company_id = e.company_id AND earlier.worker_id = e.worker_id AND earlier.created_at < e.created_at
     ORDER BY earlier.created_at DESC LIMIT 1) AS offsetBeforeMs`;
 
-interface StoredVisit extends Clocks, Omit<UnfinishedVisit, 'isInterrupted' | 'isPart' | 'clockOffsetMs'> {
+interface StoredVisit extends Clocks, Omit<UnfinishedVisit, 'isInterrupted' | 'isBegunAtKiosk' | 'clockOffsetMs'> {
   checkOutTs: number | null;
   operationalState: string | null;
   sessionStatus: string;
@@ -95,9 +95,13 @@ export function findActiveVisit(db: SqliteConnection, { companyId, workerId }: O
 }
 
 /** The visit by the kiosk of which the core's arrival was a part. Something else may have ended that before. */
-export function findWhole(db: SqliteConnection, owner: Owner, noticed: DatedArrival): Promise<BegunVisit | null> {
+export function findVisitByKiosk(
+  db: SqliteConnection,
+  owner: Owner,
+  noticed: DatedArrival,
+): Promise<BegunVisit | null> {
   const byItsClock = (visit: BegunVisit | null) => visit && withClock(visit, noticed);
-  return findWholeAmong(
+  return findVisitByKioskAmong(
     {
       getCheckInOutboxForEntry: checkInsOf(db),
       getOpenEntryForWorker: async () => byItsClock(await findActiveVisit(db, owner)),
@@ -171,8 +175,8 @@ export async function findVisit(
     });
   }
   if (found.length === 0 && !sent) {
-    const whole = await findWhole(db, identity, noticed);
-    if (whole) found = await listNamed(whole);
+    const atKiosk = await findVisitByKiosk(db, identity, noticed);
+    if (atKiosk) found = await listNamed(atKiosk);
   }
   demandOrDefer(found.length > 0, originId && !origin ? 'native_origin_operation_missing' : 'native_linkage_missing');
   demandOrIssue(found.length === 1, 'native_linkage_ambiguous');
@@ -181,12 +185,12 @@ export async function findVisit(
   const begun = { ...identity, ...visit };
   const isBegunByCore = isSameArrival(begun, noticed);
   const checkIns = { getCheckInOutboxForEntry: checkInsOf(db) };
-  const isPart = !isBegunByCore && (await isArrivalDuring(checkIns, begun, noticed));
-  demandOrIssue(isBegunByCore || isPart, 'native_linkage_conflict');
+  const isBegunAtKiosk = !isBegunByCore && (await isArrivalDuring(checkIns, begun, noticed));
+  demandOrIssue(isBegunByCore || isBegunAtKiosk, 'native_linkage_conflict');
   const isOpen = checkOutTs === null && (sessionStatus === 'active_local' || sessionStatus === 'interrupted_local');
-  if (isPart && !isOpen && !sent) return null;
+  if (isBegunAtKiosk && !isOpen && !sent) return null;
   demandOrIssue(isOpen, 'native_visit_already_closed');
-  return { ...visit, isPart, isInterrupted: operationalState === 'interrupted' };
+  return { ...visit, isBegunAtKiosk, isInterrupted: operationalState === 'interrupted' };
 }
 
 /** Two are enough to tell that it is not one. */

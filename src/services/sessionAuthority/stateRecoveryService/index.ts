@@ -19,7 +19,7 @@ import {
   type SplitDetails,
   splitAtMidnight,
 } from './estimates';
-import { isEntryKnown, isOpenInLedger } from './knownVisits';
+import { isEntryKnown, lacksDepartureInLedger } from './knownVisits';
 import { syncEngine } from './partners';
 import { type ActiveWorkSession, givenTexts, isLatitude, isLongitude, localEntryIdOf } from './snapshot';
 import { countAttempt, loadSnapshot, removeSnapshot, removeSnapshotAndAttempts, saveSnapshot } from './snapshotStorage';
@@ -147,7 +147,7 @@ export class StateRecoveryService {
       return estimated(session, checkOut, 'auto');
     }
     // Entries beside an open visit would pay its hours twice.
-    if (await isOpenInLedger(session).catch(() => true)) return left(session, disposition);
+    if (await lacksDepartureInLedger(session).catch(() => true)) return left(session, disposition);
 
     const splitDetails = splitAtMidnight(session.checkInTime, checkOut);
     const { firstDayEntry, secondDayEntry } = splitDetails;

@@ -13,14 +13,14 @@ async function findInLedger({ workerId, projectId }: ActiveWorkSession, checkInT
   return (await store.resolveEntryLinkage(query)).candidates;
 }
 
-/** Whether the ledger still holds the visit open, and so will close it itself. */
-export async function isOpenInLedger(session: ActiveWorkSession): Promise<boolean> {
+/** Whether the ledger has the visit, without a departure: also one that was interrupted. It will get one there. */
+export async function lacksDepartureInLedger(session: ActiveWorkSession): Promise<boolean> {
   const visits = await findInLedger(session, session.checkInTime, CHECKIN_TOLERANCE_MS);
   return visits.some(({ checkOutTs }) => checkOutTs === null);
 }
 
-/** Whether the ledger has the visit, and has seen it checked out or interrupted. */
-export async function hasEndedInLedger(session: ActiveWorkSession): Promise<boolean> {
+/** Whether the ledger has the visit, and it does not go on: it was checked out or interrupted. */
+export async function isOverInLedger(session: ActiveWorkSession): Promise<boolean> {
   const visits = await findInLedger(session, session.checkInTime, CHECKIN_TOLERANCE_MS);
   const isActive = (visit: OpenCanonicalSession) =>
     isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState);

@@ -2,7 +2,7 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { either } from '@/utils/either';
 import { sessionAuthorityResolver } from '../sessionAuthorityResolver';
 import type { StartupDisposition } from './index';
-import { hasEndedInLedger } from './knownVisits';
+import { isOverInLedger } from './knownVisits';
 import { type ActiveWorkSession, fromActiveSession } from './snapshot';
 import { removeSnapshotAndAttempts, saveSnapshot } from './snapshotStorage';
 import { findInOlderRecords } from './withoutLedger/olderRecords';
@@ -22,8 +22,7 @@ async function findInLedger(workerId: string | null, saved: ActiveWorkSession | 
     return { session: canonical, disposition: 'resolved_active' };
   }
   if (!saved) return { session: null, disposition: 'resolved_none' };
-  if (!(await hasEndedInLedger(saved).catch(() => false)))
-    return { session: saved, disposition: 'unresolved_preserve' };
+  if (!(await isOverInLedger(saved).catch(() => false))) return { session: saved, disposition: 'unresolved_preserve' };
   await removeSnapshotAndAttempts().catch(() => undefined);
   return { session: null, disposition: 'resolved_none' };
 }

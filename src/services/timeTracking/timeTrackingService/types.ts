@@ -104,7 +104,7 @@ export type CheckOutOptions = Pick<CheckInOptions, 'automatic' | 'allowDuringTra
   /** As the worker's own hand always does. */
   endsDuty?: boolean;
   /** He left long ago, and nobody knows when: the end is the office's to tell. Only where the ledger is, and no core. */
-  isForgotten?: boolean;
+  leavesEndToOffice?: boolean;
 };
 
 export type TransitionOptions = Pick<

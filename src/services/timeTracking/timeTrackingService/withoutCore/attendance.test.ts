@@ -171,7 +171,9 @@ test('a visit that was forgotten over night is left to the office, and the next 
 test('a visit that the schedule knows to be forgotten is left to the office before it is longer than any shift', async () => {
   await checkIn();
   now += 13 * HOUR;
-  expect(await service.checkOut(undefined, { automatic: true, isForgotten: true })).toMatchObject({ success: false });
+  expect(await service.checkOut(undefined, { automatic: true, leavesEndToOffice: true })).toMatchObject({
+    success: false,
+  });
   expect(await checkIn()).toMatchObject({ success: true });
   expect(await visitsInLedger()).toMatchObject([{ checkOut: null, state: 'interrupted' }, { checkIn: now }]);
 });

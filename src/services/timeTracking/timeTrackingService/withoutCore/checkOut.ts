@@ -111,9 +111,9 @@ async function endVisit(
   const { activitySummary, isStopped } = await stopSensing(service, session);
   const { companyId = '' } = resolveCriticalTelemetryContext();
   const hoursWorked = hoursBetween(checkInTime, decidedAt);
-  const { isForgotten } = options;
+  const { leavesEndToOffice } = options;
   const departure = { checkOutTime: decidedAt, hoursWorked, location, notes };
-  const ending: Ending = { companyId, ...departure, activitySummary, isForgotten };
+  const ending: Ending = { companyId, ...departure, activitySummary, leavesEndToOffice };
   const recorded = await service.recordCheckOut(session, ending).catch(unexpected);
   if ('error' in recorded) {
     if (options.automatic && isStopped) await service.resumeTrackingAfterCheckoutFailure(session);

@@ -99,8 +99,8 @@ export async function commitCheckOut(
   }
   try {
     const recorded = await store.getEntryForCheckout(ending.companyId, visit.entryId);
-    const { checkOutTime, isForgotten } = ending;
-    const operationId = recorded && (await interruptForgottenVisit(store, recorded, checkOutTime, isForgotten));
+    const { checkOutTime, leavesEndToOffice } = ending;
+    const operationId = recorded && (await interruptForgottenVisit(store, recorded, checkOutTime, leavesEndToOffice));
     if (operationId) return { fallbackStep: 'A', needsReview: true, fallbackReason: FORGOTTEN, operationId };
     const departure = departureByVisitClock(recorded ?? session, checkOutTime);
     return await commit(store, session, visit, ending, departure);

@@ -39,7 +39,7 @@ export interface Ending {
   location: GeoPoint | null;
   notes: string | null;
   activitySummary: ActivitySummary | null;
-  isForgotten?: boolean;
+  leavesEndToOffice?: boolean;
 }
 
 export interface Recorded {
