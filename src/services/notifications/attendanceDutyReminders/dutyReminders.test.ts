@@ -8,7 +8,7 @@ import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { planDutyRemindersInBackground, startAttendanceDutyReminders } from '.';
-import { takeEarlyRinging } from './earlyRinging';
+import { forgetEarlyRinging, wasAskedTooEarly } from './earlyRinging';
 
 let mockModeService: ModeServiceInMemory;
 jest.mock('@/services/attendanceMode/pontajModeService', () => ({
@@ -175,7 +175,9 @@ test('what a clock set right in mid-shift rings hours too early is withdrawn, an
   await pass(5_000);
   expect(rung()).toEqual([]);
   expect(planned().map(([, at]) => at)).toEqual([TO - 5 * MINUTE, TO]);
-  expect([await takeEarlyRinging(), await takeEarlyRinging()]).toEqual([true, false]);
+  expect(await wasAskedTooEarly()).toBe(true);
+  await forgetEarlyRinging();
+  expect(await wasAskedTooEarly()).toBe(false);
 });
 
 test('a worker who may go on is asked, and after saying so hears only of the last minute', async () => {

@@ -27,12 +27,12 @@ export async function rememberReminders(plan: readonly PlannedNotice[]): Promise
   );
 }
 
-/**
- * Whether the worker who says that he has finished was asked before it was time. It excuses him once: checked in again, he
- * means it.
- */
-export async function takeEarlyRinging(): Promise<boolean> {
-  const isAskedTooEarly = rungTooEarly(await keyValue.getItem(KEY)).length > 0;
-  if (isAskedTooEarly) await keyValue.removeItem(KEY);
-  return isAskedTooEarly;
+/** Whether the worker who says that he has finished was asked before it was time. */
+export async function wasAskedTooEarly(): Promise<boolean> {
+  return rungTooEarly(await keyValue.getItem(KEY)).length > 0;
+}
+
+/** It excuses him once: when his visit has ended, and he is checked in again, he means it. Never rejects. */
+export async function forgetEarlyRinging(): Promise<void> {
+  if (await wasAskedTooEarly().catch(() => false)) await keyValue.removeItem(KEY).catch(() => undefined);
 }

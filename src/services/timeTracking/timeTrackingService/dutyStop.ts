@@ -4,7 +4,7 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { takeEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
+import { forgetEarlyRinging, wasAskedTooEarly } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { findNativeRow } from '@/services/sessionAuthority/sessionAuthorityResolver/linkage';
 import {
   mapNativeProjectionToActiveSession,
@@ -43,7 +43,7 @@ export async function stopExplicitDuty(
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
-  const isAskedTooEarly = () => answerWithin(takeEarlyRinging(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
+  const isAskedTooEarly = () => answerWithin(wasAskedTooEarly(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
   const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
   const privacyDutyStop = endsVisitAlone ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
   const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
@@ -100,6 +100,7 @@ async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'ac
   try {
     const answer = await submit();
     if (answer?.accepted === false && !isVisitOver(answer.reason)) await goOn();
+    else void forgetEarlyRinging();
     return answer;
   } catch (error) {
     // It may have failed after its work.

@@ -181,6 +181,10 @@ test.each([
   const data = { dueAt: CAME + HOUR + earlyMs };
   await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
   goTo(current.phone, SITE_A, CAME + HOUR);
+  // What the core refuses was no end yet.
+  current.phone.core.misbehave('submitManualFallback', { answers: { accepted: false, reason: 'busy' } });
+  await service.checkOut();
+  current.phone.core.misbehave('submitManualFallback', null);
   await service.checkOut();
   goTo(current.phone, SITE_A, CAME + 2 * HOUR);
   await lookAtCore();

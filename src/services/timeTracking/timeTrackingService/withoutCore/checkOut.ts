@@ -1,5 +1,6 @@
 import { offlineDb } from '@/database/asyncStorageDb';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { forgetEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { beganAhead } from '@/services/sessionAuthority/forgottenVisit';
@@ -46,6 +47,7 @@ export async function checkOut(
   const { endsDuty = !options.automatic } = options;
   if (endsDuty) await service.stopExplicitDuty();
   const result = await service.legacyCheckOut(notes, options);
+  if (endsDuty && result.success) void forgetEarlyRinging();
   // A second tap is refused while the first is being recorded, and must not take back the end of the duty.
   if (endsDuty && !result.success && service.isCheckedIn() && !service.isCheckingOut) {
     await answerWithin(putDutyStop(null), SIDECAR_STOP_LIMIT_MS);

@@ -1,5 +1,6 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { convex } from '@/services/foundation/convex';
+import { forgetEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { errorText } from '@/utils/errorText';
@@ -62,6 +63,7 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
     });
   }
   report('server_mutation_success', 'success', null, { serverEntryId: entry._id });
+  if (isExplicitStop) void forgetEarlyRinging();
   await ignoringFailure(() => timeTrackingService.forceReset(false));
   return PERSISTED;
 }
