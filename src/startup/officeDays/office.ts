@@ -2,7 +2,7 @@ import type { Backend } from '@simulator/backend';
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type Day, type OfficesAct, WORKERS } from './day';
-import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
+import { DAY_KEY, departureAfter, lastOrder, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
 
@@ -53,10 +53,12 @@ export class Office {
     // Of somebody whose phone has been offline since he left it withdraws that visit, and not his next one.
     const leftAt = openBefore ? departureAfter(this.truth, openBefore.checkIn)?.[1] : undefined;
     const isWithdrawnVisit = (moment: number) => act.do !== 'withdrawVisit' || moment < (leftAt ?? at);
+    // What it has kept in place of the phone's word, and takes back, is nobody's.
+    const isNobodys = (moment: number) => isOwnTakenBack && lastOrder(this.truth, moment)?.isDecision === true;
     for (const counts of [true, false]) {
       const [these, others] = counts ? [after, before] : [before, after];
       const changed = this.stretches(
-        (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment),
+        (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment) && !isNobodys(moment),
       );
       const order = isOwnTakenBack ? 'asWorked' : counts;
       this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
@@ -117,7 +119,7 @@ export class Office {
     const after = this.countedStretches();
     stretches.push(...this.stretches((moment) => isIn(before, moment) && !isIn(after, moment)));
     const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
-    this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at }) as const));
+    this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at, isDecision: true }) as const));
     return true;
   }
 
@@ -237,7 +239,8 @@ export class Office {
       }
       case 'correctDeparture':
         if (!latest?.checkOut) return false;
-        controls.correctEntry({ entryId, checkOut: latest.checkOut + act.byMinutes * MINUTE });
+        // Nobody can tell yet when he will have left.
+        controls.correctEntry({ entryId, checkOut: Math.min(now, latest.checkOut + act.byMinutes * MINUTE) });
         return true;
       case 'endVisit':
         if (!isOpen) return false;

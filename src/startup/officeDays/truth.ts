@@ -28,6 +28,8 @@ export interface Order {
   at: number;
   /** It has sent him to another site. */
   isMove?: boolean;
+  /** By a review. */
+  isDecision?: boolean;
 }
 
 /** What really happened, kept apart from all that is tested. */
@@ -53,7 +55,7 @@ function wasAtWork({ stays }: Truth, moment: number): boolean | null {
   return isInside || null;
 }
 
-const lastOrder = ({ orders }: Truth, moment: number) => orders.findLast((order) => isWithin(moment, order));
+export const lastOrder = ({ orders }: Truth, moment: number) => orders.findLast((order) => isWithin(moment, order));
 
 export function departureAfter({ stays }: Truth, moment: number): [from: number, until: number] | null {
   return stays.find(({ left }) => left && left[0] > moment)?.left ?? null;
