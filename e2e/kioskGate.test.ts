@@ -1,9 +1,10 @@
 import { signInLink } from '@simulator/start';
 import { NOTICES } from '@simulator/testing/notices';
 import { ROUTES } from '@simulator/testing/routes';
-import { DEMONSTRATION, phoneInBrowser } from './phone';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
-const { ion, elena } = DEMONSTRATION.workers;
+const { ion, andrei, vasile, mihai, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
 const { part, button } = phone;
@@ -66,6 +67,38 @@ test('an address makes a phone a kiosk only when its manager says so, and she ge
   await tab('Cod PIN').click();
   await button(/^Vasile/).waitFor();
   page.on('framenavigated', (frame) => shown.add(new URL(frame.url()).pathname));
+});
+
+test('five workers come by a name and a PIN alone, whatever is held to the kiosk meanwhile, and leave by one tap and a card', async () => {
+  const expectResult = async (words: string) => {
+    await part('kiosk-result').getByText(words).waitFor();
+    await phone.pass(3000);
+    await part('kiosk-result').waitFor({ state: 'detached' });
+  };
+  const workers = [ion, andrei, vasile, mihai, elena];
+  for (const [index, workerId] of workers.entries()) {
+    phone.office.publishShift({ workerId, projectId: aviatiei, weekdays: [2], startTime: '09:00', endTime: '17:00' });
+    phone.office.setKioskCard({ workerId, uid: `04a1b2c3d4e5${10 + index}` });
+  }
+  for (const [name, pin] of Object.entries({
+    Ion: '1234',
+    Andrei: '2345',
+    Vasile: '3456',
+    Mihai: '4567',
+    Elena: PIN,
+  })) {
+    await button(new RegExp(`^${name}`)).click();
+    await phone.openLink('kestrane://ore');
+    for (const digit of pin) await button(digit).click();
+    await expectResult('Check-in reușit!');
+  }
+  await phone.pass(5 * MINUTE);
+  await tab('Card NFC').click();
+  for (const index of workers.keys()) {
+    await button('Apasă și apropie cardul NFC').click();
+    await until(() => expect(phone.control.nfc.hold(`04a1b2c3d4e5${10 + index}`)).toBe(true));
+    await expectResult('Check-out reușit!');
+  }
 });
 
 test.each(['online', 'offline'])('no address, push or notice gets past an open kiosk %s', async (network) => {

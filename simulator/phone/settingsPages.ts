@@ -89,6 +89,7 @@ export function createSettingsPages(
       /** The page in front, or null. */
       page: () => page,
       leave,
+      lock: () => lock.value,
       /** Whether the screen has a lock, and whether whoever is asked for it can open it. */
       setLock: (answer: LockAnswer) => lock.set(answer),
     },

@@ -1,18 +1,28 @@
 import { phone } from '../links';
-import { Card, Switch } from '../pieces';
+import { Card, Select, Switch } from '../pieces';
 import type { CardProps } from '../readings';
 import { useReading } from '../useReading';
 
+const LOCKS = { none: 'No lock', opened: 'Opened when asked for', refused: 'Nobody here can open it' };
+
 export function DeviceCard({ reading, act }: CardProps) {
-  const { value } = useReading(() => Promise.all([phone.device.state(), phone.screenReader.isOn()]));
+  const { value } = useReading(() =>
+    Promise.all([phone.device.state(), phone.screenReader.isOn(), phone.settings.lock()]),
+  );
   if (!value) return null;
-  const [device, hasScreenReader] = value;
+  const [device, hasScreenReader, lock] = value;
   return (
     <Card title="Device">
       <Switch
         label="Screen reader"
         isOn={hasScreenReader}
         onChange={(isOn) => act(() => phone.screenReader.set(isOn))}
+      />
+      <Select
+        label="Screen lock"
+        value={lock}
+        options={LOCKS}
+        onChoose={(next) => act(() => phone.settings.setLock(next))}
       />
       <Switch
         label="The network is expensive"
