@@ -153,3 +153,22 @@ test('what came meanwhile opens after the manager’s PIN, where she says so', a
   await button('Nu deschide').click();
   await phone.page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
 });
+
+test('a new notice of the firm waits for the manager: nobody signs it in her name', async () => {
+  const pastKiosk = part('tracking-consent-screen').or(part('firm-notice-screen'));
+  await phone.openLink('kestrane://kiosk');
+  await button('Deschide chioșcul').click();
+  await tab('Cod PIN').waitFor();
+  phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: true }));
+  await phone.kill();
+  await phone.open();
+  await tab('Cod PIN').click();
+  await button(/^Vasile/).waitFor();
+  await phone.pass(MINUTE);
+  await button(/^Vasile/).waitFor();
+  expect(await pastKiosk.count()).toBe(0);
+  await phone.control.application.pressBack();
+  await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
+  for (const digit of PIN) await button(digit).click();
+  await pastKiosk.first().waitFor();
+});
