@@ -54,23 +54,6 @@ test.each<[string, object | null, object | null, string]>([
   expect([exactAlarms, batteryOptimization, unusedAppPause].join(' ')).toBe(expected);
 });
 
-test('who has refused notifications twice is led to the settings, where alone he can still allow them', async () => {
-  phone.permissions.answerRequestsWith('denied');
-  phone.application.setState('active');
-  const settings = jest.spyOn(phoneSettings, 'openApplicationPage');
-  const ask = async () => {
-    const asking = askForPermission('notifications');
-    await phone.time.advance(3000);
-    return [await asking, settings.mock.calls.length];
-  };
-  expect([await ask(), await ask()]).toEqual([
-    ['denied', 0],
-    ['denied', 0],
-  ]);
-  phone.permissions.answerRequestsWith('granted');
-  expect(await ask()).toEqual(['granted', 1]);
-});
-
 test('a worker who allows everything, one thing after the other, has what automatic attendance needs', async () => {
   phone.permissions.setExactLocation(false);
   phone.permissions.setLocationServices(false);
@@ -109,6 +92,28 @@ test('a worker who allows everything, one thing after the other, has what automa
   expect(hasRequiredAndroidPermissions(permissions)).toBe(true);
   expect(hasRequiredAndroidPermissions({ ...permissions, locationPrecise: 'denied' })).toBe(false);
 });
+
+test.each(['notifications', 'locationBackground', 'activityRecognition'] as const)(
+  'who has refused %s for good is led to the settings, where alone he can still allow it',
+  async (key) => {
+    phone.permissions.set(key, 'undetermined');
+    phone.permissions.answerRequestsWith('denied');
+    phone.application.setState('active');
+    const settings = jest.spyOn(phoneSettings, 'openApplicationPage');
+    const ask = async () => {
+      const asking = askForPermission(key);
+      await phone.time.advance(3000);
+      return asking;
+    };
+    expect(await ask()).toBe('denied');
+    expect(settings).not.toHaveBeenCalled();
+    expect(await ask()).toBe('denied');
+    phone.permissions.answerRequestsWith('granted');
+    expect(await ask()).toBe('granted');
+    expect(settings).toHaveBeenCalled();
+    settings.mockRestore();
+  },
+);
 
 describe('waiting for the worker', () => {
   const isOver = async (waiting: Promise<void>, ms: number) => {

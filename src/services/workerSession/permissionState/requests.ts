@@ -23,14 +23,25 @@ const settingsActivity = (action: string, data?: string) =>
     .catch(() => phoneSettings.openApplicationPage())
     .catch(() => undefined);
 
+/** Who has refused for good is not asked any more: his answer would be the same without a word. */
+async function allowInSettings(name: PermissionName): Promise<PermissionStatus> {
+  await visitSettings(() => phoneSettings.openApplicationPage());
+  return (await permissions.get(name)).status;
+}
+
 /** How the worker is asked for each; answers what is known of it afterwards. */
 const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>> = {
   location: askedFor('locationForeground'),
-  locationBackground: askedFor('locationBackground'),
-  async locationPrecise() {
-    await visitSettings(() => phoneSettings.openApplicationPage());
-    return (await permissions.get('locationForeground')).status;
+  async locationBackground() {
+    const [{ status }, { canAskAgain }] = await Promise.all([
+      permissions.get('locationForeground'),
+      permissions.get('locationBackground'),
+    ]);
+    // Without any location he is led there by the next one.
+    if (status === 'granted' && !canAskAgain) return allowInSettings('locationBackground');
+    return (await permissions.request('locationBackground')).status;
   },
+  locationPrecise: () => allowInSettings('locationForeground'),
   async locationServices() {
     await visitSettings(() => settingsActivity('android.settings.LOCATION_SOURCE_SETTINGS'));
     return grantedIf(await permissions.locationServicesEnabled().catch(() => false));
@@ -56,15 +67,15 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
       refusal: 'Nu acum',
     };
     const answer = await permissions.request('activityRecognition', explanation).catch(() => null);
-    return grantedIf(answer?.status === 'granted');
+    // Android tells of this one only after the question.
+    const status = answer?.canAskAgain === false ? await allowInSettings('activityRecognition') : answer?.status;
+    return grantedIf(status === 'granted');
   },
   camera: askedFor('camera'),
   async notifications() {
-    const service = notifications.service();
-    // Who has refused twice is not asked any more: his answer would be the same without a word.
-    if ((await permissions.get('notifications')).canAskAgain) return (await service?.requestPermission()) ?? 'denied';
-    await visitSettings(() => phoneSettings.openApplicationPage());
-    return (await service?.permission()) ?? 'denied';
+    const { canAskAgain } = await permissions.get('notifications');
+    if (!canAskAgain) return allowInSettings('notifications');
+    return (await notifications.service()?.requestPermission()) ?? 'denied';
   },
 };
 
