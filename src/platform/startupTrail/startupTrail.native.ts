@@ -1,19 +1,22 @@
 import { Directory, File, Paths } from 'expo-file-system';
-import { createTrail } from './trailRuns';
+import { createTrail, type TrailFile } from './trailRuns';
 
 export type * from './startupTrail.types';
 
-const folder = () => new Directory(Paths.document, 'startup-trail');
+/** Each file parses its address when it is made: a new one for every line took a third of the start. */
+const trailFile = (file: File): TrailFile => ({
+  name: file.name,
+  read: () => file.textSync(),
+  write: (text) => file.write(text),
+  append: (text) => file.write(text, { append: true }),
+  remove: () => file.delete(),
+});
 
-export const startupTrail = createTrail({
-  names() {
-    folder().create({ intermediates: true, idempotent: true });
-    return folder()
-      .list()
-      .map(({ name }) => name);
-  },
-  read: (name) => new File(folder(), name).textSync(),
-  write: (name, text) => new File(folder(), name).write(text),
-  append: (name, text) => new File(folder(), name).write(text, { append: true }),
-  remove: (name) => new File(folder(), name).delete(),
+export const startupTrail = createTrail(() => {
+  const folder = new Directory(Paths.document, 'startup-trail');
+  folder.create({ intermediates: true, idempotent: true });
+  return {
+    files: () => folder.list().flatMap((entry) => (entry instanceof File ? trailFile(entry) : [])),
+    newFile: (name) => trailFile(new File(folder, name)),
+  };
 });

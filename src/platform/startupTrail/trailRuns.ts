@@ -1,14 +1,20 @@
 import { attempt } from '@/utils/attempt';
 import type { StartupTrail } from './startupTrail.types';
 
-/** The synchronous files of one folder, by their names. Any of it may throw. */
-export interface TrailFiles {
-  names(): string[];
-  read(name: string): string;
+/** A synchronous file. Any of it may throw. */
+export interface TrailFile {
+  name: string;
+  read(): string;
   /** Replaces the whole file. */
-  write(name: string, text: string): void;
-  append(name: string, text: string): void;
-  remove(name: string): void;
+  write(text: string): void;
+  append(text: string): void;
+  remove(): void;
+}
+
+export interface TrailFolder {
+  files(): TrailFile[];
+  /** One that is not there yet. */
+  newFile(name: string): TrailFile;
 }
 
 /** This run and the one before it: every start reads what is kept. */
@@ -16,56 +22,59 @@ const KEPT_RUNS = 2;
 const KEPT_LINES = 300;
 const ENDING = '.jsonl';
 
-const fileOf = (run: number) => `${run}${ENDING}`;
 const entryOf = (line: string) => `${JSON.stringify(line)}\n`;
 
+/** A phone that died or was full while it wrote leaves a torn line, which must not cost the others. */
+const linesOf = (file: TrailFile) =>
+  file
+    .read()
+    .split('\n')
+    .flatMap((entry) => attempt(() => JSON.parse(entry) as string) ?? []);
+
+const numberOf = ({ name }: TrailFile) => Number.parseInt(name, 10);
+const runsIn = (folder: TrailFolder) =>
+  folder
+    .files()
+    .filter(({ name }) => name.endsWith(ENDING))
+    .sort((a, b) => numberOf(a) - numberOf(b));
+
+function quietly(write: () => void): void {
+  try {
+    write();
+  } catch {
+    // A phone without room for its trail must start all the same.
+  }
+}
+
 /** One file a run, one JSON text a line; what was appended stays when the process dies right after. */
-export function createTrail(files: TrailFiles): StartupTrail {
-  let current = 0;
+export function createTrail(openFolder: () => TrailFolder): StartupTrail {
+  let previous: TrailFile[] | null = null;
+  let current: TrailFile | null = null;
   let written = 0;
 
-  const runs = () =>
-    files
-      .names()
-      .filter((name) => name.endsWith(ENDING))
-      .map((name) => Number.parseInt(name, 10))
-      .sort((a, b) => a - b);
-  /** A phone that died or was full while it wrote leaves a torn line, which must not cost the others. */
-  const linesOf = (run: number) =>
-    files
-      .read(fileOf(run))
-      .split('\n')
-      .flatMap((entry) => attempt(() => JSON.parse(entry) as string) ?? []);
-  const quietly = (write: () => void) => {
-    try {
-      write();
-    } catch {
-      // A phone without room for its trail must start all the same.
-    }
+  const begin = () => {
+    const folder = openFolder();
+    const runs = runsIn(folder);
+    const last = runs.at(-1);
+    previous = runs.slice(1 - KEPT_RUNS);
+    current = folder.newFile(`${last ? numberOf(last) + 1 : 1}${ENDING}`);
+    written = 0;
+    current.write('');
+    for (const old of runs.slice(0, 1 - KEPT_RUNS)) old.remove();
+    return current;
   };
-  const beginRun = () =>
-    quietly(() => {
-      const kept = runs();
-      current = (kept.at(-1) ?? 0) + 1;
-      written = 0;
-      files.write(fileOf(current), '');
-      for (const run of kept.slice(0, 1 - KEPT_RUNS)) files.remove(fileOf(run));
-    });
 
   return {
-    beginRun,
+    beginRun: () => quietly(begin),
     append: (line) =>
       quietly(() => {
-        if (current === 0) beginRun();
-        files.append(fileOf(current), entryOf(line));
+        const file = current ?? begin();
+        file.append(entryOf(line));
         written += 1;
         if (written < 2 * KEPT_LINES) return;
-        files.write(fileOf(current), linesOf(current).slice(-KEPT_LINES).map(entryOf).join(''));
+        file.write(linesOf(file).slice(-KEPT_LINES).map(entryOf).join(''));
         written = KEPT_LINES;
       }),
-    previousRuns: () =>
-      runs()
-        .filter((run) => run !== current)
-        .map(linesOf),
+    previousRuns: () => (previous ?? runsIn(openFolder())).map(linesOf),
   };
 }
