@@ -3,7 +3,7 @@ import { StatusBar } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AlertHost } from '@/components/AlertHost';
 import { TapShield } from '@/components/TapShield';
-import { useAppUpdates } from '@/hooks/useAppUpdates';
+import { type AppUpdateState, useAppUpdates } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
@@ -14,8 +14,8 @@ import { MandatoryUpdateGate } from './MandatoryUpdateGate';
 import { NotificationEngineHost } from './NotificationEngineHost';
 import { isUpdateOffered, OptionalUpdateBanner } from './OptionalUpdateBanner';
 import { StartupBrandScreen } from './StartupBrandScreen';
+import { StartupEffects } from './StartupEffects';
 import { ToastHost } from './ToastHost';
-import { useStartupEffects } from './useStartupEffects';
 
 const withoutBackGesture = { gestureEnabled: false };
 
@@ -61,20 +61,27 @@ export function RootLayoutNav() {
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
   const updateState = useAppUpdates();
   const mustUpdate = updateState.isMandatoryUpdate || upgradeRequired;
-  const insets = useSafeAreaInsets();
-  useStartupEffects(!isLoading && !mustUpdate);
+  const hasScreens = !isLoading && !mustUpdate;
 
-  if (isLoading) return <StartupBrandScreen />;
-  if (mustUpdate) {
-    return (
-      <>
-        <StatusBar barStyle="light-content" />
-        <MandatoryUpdateGate updateState={updateState} authUpgradeRequired={upgradeRequired} />
-        <AlertHost />
-        <TapShield />
-      </>
-    );
-  }
+  return (
+    <>
+      {isLoading && <StartupBrandScreen />}
+      {!isLoading && mustUpdate && (
+        <>
+          <StatusBar barStyle="light-content" />
+          <MandatoryUpdateGate updateState={updateState} authUpgradeRequired={upgradeRequired} />
+          <AlertHost />
+          <TapShield />
+        </>
+      )}
+      {hasScreens && <Screens updateState={updateState} />}
+      <StartupEffects hasScreens={hasScreens} />
+    </>
+  );
+}
+
+function Screens({ updateState }: { updateState: AppUpdateState }) {
+  const insets = useSafeAreaInsets();
   return (
     <>
       <StatusBar barStyle="light-content" />

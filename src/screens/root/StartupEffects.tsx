@@ -7,8 +7,11 @@ import { useAuthStore } from '@/store/authStore';
 
 const openMagicLink = (token: string) => router.replace({ pathname: '/magic-link', params: { token } });
 
-/** Runs the start-up effects while the application is open, and tells them of everything that the screen shows. */
-export function useStartupEffects(hasScreens: boolean): void {
+/**
+ * Runs the start-up effects while the application is open, and tells them of everything that the screen shows. Nothing is
+ * drawn here: it hears of every change of the session, and the start has dozens.
+ */
+export function StartupEffects({ hasScreens }: { hasScreens: boolean }) {
   const session = useAuthStore();
   const handoff = useSyncExternalStore(subscribeStartupHandoff, getPendingStartupHandoff);
   const pathname = usePathname();
@@ -22,4 +25,5 @@ export function useStartupEffects(hasScreens: boolean): void {
     effects.show({ session, hasScreens, pathname: hasScreens ? pathname : null, navigation, handoff });
   });
   useEffect(() => () => effects.stop(), [effects]);
+  return null;
 }
