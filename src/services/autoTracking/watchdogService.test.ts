@@ -163,14 +163,14 @@ test('a check that outlives the stop says nothing, and keeps none from the next 
 test('motion sensors that fell silent during a visit start again', async () => {
   const start = jest.fn().mockRejectedValue(new Error('no sensors'));
   let isRunning = false;
-  registerWatchedSensing({
+  registerWatchedSensing(() => ({
     masterTrackingService: {
       getState: () => ({ isCheckedIn: true, sensorFusionActive: isRunning }),
       isSensorFusionActive: () => isRunning,
     },
     activityCollectionService: { isSensorFusionActive: () => true },
     sensorFusionService: { start },
-  });
+  }));
   await watchdog.runChecks();
   isRunning = true;
   await watchdog.runChecks();

@@ -15,6 +15,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { sendGpsDisabledNotification } from '@/utils/notifications';
+import { PartnerRegistry } from '@/utils/partners';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { seamlessTracking } from './seamlessTimeTracking';
@@ -35,12 +36,10 @@ type Permission = 'granted' | 'blocked';
 const CHECK_PERIOD_MS = 300_000;
 const TOAST_MS = 10_000;
 
-let sensing: WatchedSensing | undefined;
-
 /** Handed over at the start of the application; a phone that senses nothing has none. */
-export function registerWatchedSensing(services: WatchedSensing): void {
-  sensing = services;
-}
+const sensing = new PartnerRegistry<WatchedSensing>();
+
+export const { register: registerWatchedSensing } = sensing;
 
 /**
  * Looks every few minutes whether automatic attendance can still work, and tells the worker when it cannot.
@@ -106,7 +105,7 @@ export class WatchdogService {
   }
 
   private async check(isStopped: () => boolean): Promise<void> {
-    const master = sensing?.masterTrackingService.getState();
+    const master = sensing.find('masterTrackingService')?.getState();
     const engine = seamlessTracking.getState();
     const session = timeTrackingService.getActiveSession();
     const isCheckedIn = master?.isCheckedIn === true || session !== null || engine.checkInTime !== null;
@@ -154,10 +153,12 @@ export class WatchdogService {
 
   /** Sensors that fell silent behind another application start again with the worker's next look at this one. */
   private async checkSensorFusion(): Promise<void> {
-    if (!sensing || appState.current() !== 'active') return;
-    const { masterTrackingService, activityCollectionService, sensorFusionService } = sensing;
-    if (!activityCollectionService.isSensorFusionActive() || masterTrackingService.isSensorFusionActive()) return;
-    await sensorFusionService.start().catch(() => undefined);
+    if (appState.current() !== 'active' || !sensing.find('activityCollectionService')?.isSensorFusionActive()) return;
+    if (sensing.get('masterTrackingService').isSensorFusionActive()) return;
+    await sensing
+      .get('sensorFusionService')
+      .start()
+      .catch(() => undefined);
   }
 
   private async checkBackgroundSync(isCheckedIn: boolean): Promise<void> {

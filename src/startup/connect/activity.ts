@@ -4,5 +4,5 @@ import { sensorFusionService } from '@/services/activity/sensorFusionService';
 import { registerWatchedSensing } from '@/services/autoTracking/watchdogService';
 
 export function connectActivity(): void {
-  registerWatchedSensing({ masterTrackingService, activityCollectionService, sensorFusionService });
+  registerWatchedSensing(() => ({ masterTrackingService, activityCollectionService, sensorFusionService }));
 }

@@ -5,12 +5,12 @@ import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@
 import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
 
 export function connectAttendanceCore(): void {
-  registerAttendanceCorePartners({
+  registerAttendanceCorePartners(() => ({
     pontajModeService,
     loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
     planDutyRemindersInBackground,
-  });
+  }));
   keepCoreInDisplayLanguage();
 }

@@ -1,6 +1,6 @@
-import { registerPontajModePartners } from '@/services/attendanceMode/pontajModeService';
+import { registerPontajModePartners } from '@/services/attendanceMode/pontajModeService/partners';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 
 export function connectAttendanceMode(): void {
-  registerPontajModePartners({ offlineSyncService });
+  registerPontajModePartners(() => ({ offlineSyncService }));
 }

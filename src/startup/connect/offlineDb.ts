@@ -1,7 +1,7 @@
-import { registerOfflineDbPartners } from '@/database/asyncStorageDb';
+import { registerOfflineDbPartners } from '@/database/asyncStorageDb/partners';
 import { activitySegmentService } from '@/services/activity/activitySegmentService';
 import { sendStorageFailureNotification } from '@/utils/notifications';
 
 export function connectOfflineDb(): void {
-  registerOfflineDbPartners({ sendStorageFailureNotification, activitySegmentService });
+  registerOfflineDbPartners(() => ({ sendStorageFailureNotification, activitySegmentService }));
 }

@@ -16,8 +16,9 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { connectAttendanceRecords } from '../attendanceRecords';
 
 export function connectOfflineSync(): void {
-  registerOfflineSyncPartners({
-    ...connectAttendanceRecords(),
+  const records = connectAttendanceRecords();
+  registerOfflineSyncPartners(() => ({
+    ...records,
     activityCollectionService,
     activityRecognitionCoreModule,
     attendanceRecoveryService,
@@ -33,5 +34,5 @@ export function connectOfflineSync(): void {
     startupIntegrityScannerService,
     timeTrackingService,
     undoLeftovers,
-  });
+  }));
 }

@@ -1,6 +1,6 @@
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
+import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService/partners';
 
 export function connectSessionAuthority(): void {
-  registerStateRecoveryPartners({ offlineSyncService });
+  registerStateRecoveryPartners(() => ({ offlineSyncService }));
 }

@@ -4,10 +4,10 @@ import { calibrationDataService } from '@/services/activity/calibrationDataServi
 import { sensorFusionService } from '@/services/activity/sensorFusionService';
 import { activityRecognitionCoreService } from '@/services/activityRecognitionCore/activityRecognitionCoreService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { registerTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService';
+import { registerTimeTrackingPartners } from '@/services/timeTracking/timeTrackingService/partners';
 
 export function connectTimeTracking(): void {
-  registerTimeTrackingPartners({
+  registerTimeTrackingPartners(() => ({
     offlineSyncService,
     activitySensing: {
       activityCollectionService,
@@ -16,5 +16,5 @@ export function connectTimeTracking(): void {
       calibrationDataService,
       activitySegmentService,
     },
-  });
+  }));
 }

@@ -14,7 +14,7 @@ import { useNotificationStore } from '@/store/notificationStore';
 import { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
 
 export function connectWorkerSession(): void {
-  registerSessionPartners({
+  registerSessionPartners(() => ({
     activityCollectionService,
     activityRecognitionService: activityRecognitionCoreService,
     attendanceRecoveryService,
@@ -30,5 +30,5 @@ export function connectWorkerSession(): void {
       refresh: () => useNotificationStore.getState().refresh(),
     },
     workerNotifications: { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning },
-  });
+  }));
 }

@@ -12,7 +12,7 @@ const siteA = { ...SITE_A, candidateId: SITE_A.id };
 const siteB = { ...SITE_B, candidateId: SITE_B.id };
 
 const timeEntries = { createLocalTimeEntry: jest.fn(), updateLocalTimeEntry: jest.fn() };
-registerPontajModePartners({ offlineSyncService: timeEntries });
+registerPontajModePartners(() => ({ offlineSyncService: timeEntries }));
 
 let service: PontajModeService;
 

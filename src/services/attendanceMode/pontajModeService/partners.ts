@@ -1,3 +1,5 @@
+import { PartnerRegistry } from '@/utils/partners';
+
 /** The service that this one leans on, handed over at the start of the application. */
 export interface PontajModePartners {
   /** Keeps time entries on the phone itself, where no native core decides attendance. */
@@ -17,13 +19,8 @@ export interface PontajModePartners {
   };
 }
 
-let partners: PontajModePartners | null = null;
+const partners = new PartnerRegistry<PontajModePartners>();
 
-export function registerPontajModePartners(services: PontajModePartners): void {
-  partners = services;
-}
+export const { register: registerPontajModePartners } = partners;
 
-export function localTimeEntries(): PontajModePartners['offlineSyncService'] {
-  if (!partners) throw new Error('pontaj_local_time_entries_unavailable');
-  return partners.offlineSyncService;
-}
+export const localTimeEntries = () => partners.get('offlineSyncService');

@@ -1,3 +1,5 @@
+import { PartnerRegistry } from '@/utils/partners';
+
 /** The service that this one leans on, handed over at the start of the application. */
 export interface StateRecoveryPartners {
   offlineSyncService: {
@@ -22,13 +24,8 @@ export interface RecoveredEntry {
   source: string;
 }
 
-let partners: StateRecoveryPartners | null = null;
+const partners = new PartnerRegistry<StateRecoveryPartners>();
 
-export function registerStateRecoveryPartners(services: StateRecoveryPartners): void {
-  partners = services;
-}
+export const { register: registerStateRecoveryPartners } = partners;
 
-export function syncEngine(): StateRecoveryPartners['offlineSyncService'] {
-  if (!partners) throw new Error('state_recovery_sync_engine_unavailable');
-  return partners.offlineSyncService;
-}
+export const syncEngine = () => partners.get('offlineSyncService');

@@ -71,7 +71,7 @@ beforeEach(async () => {
       created_at: now,
     }),
   );
-  registerStateRecoveryPartners({ offlineSyncService: engine });
+  registerStateRecoveryPartners(() => ({ offlineSyncService: engine }));
   service = new StateRecoveryService();
 });
 

@@ -15,7 +15,7 @@ async function openScreen(): Promise<TimeTrackingView> {
   await sessionStoreStarted();
   signIn();
   replaceTimeTrackingPartners({ offlineSyncService });
-  registerStateRecoveryPartners({ offlineSyncService });
+  registerStateRecoveryPartners(() => ({ offlineSyncService }));
   const view = new TimeTrackingView();
   view.show();
   while (view.store.getState().isLoading) await new Promise((resolve) => setTimeout(resolve, 5));

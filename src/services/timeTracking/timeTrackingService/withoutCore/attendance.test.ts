@@ -449,7 +449,7 @@ describe('the next start of the application', () => {
     return service.getActiveSession();
   };
   beforeEach(async () => {
-    registerStateRecoveryPartners({ offlineSyncService });
+    registerStateRecoveryPartners(() => ({ offlineSyncService }));
     await checkIn();
     await settled();
   });

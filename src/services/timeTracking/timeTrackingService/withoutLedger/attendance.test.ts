@@ -30,7 +30,7 @@ function startProcess(): void {
   const idle = { success: true, pushed: 0, pulled: 0, activitySynced: 0, errors: [] };
   jest.spyOn(engine, 'sync').mockResolvedValue(idle);
   replaceTimeTrackingPartners({ offlineSyncService: engine });
-  registerStateRecoveryPartners({ offlineSyncService: engine });
+  registerStateRecoveryPartners(() => ({ offlineSyncService: engine }));
   service = new TimeTrackingService();
 }
 
