@@ -1,5 +1,5 @@
 import { router, Tabs } from 'expo-router';
-import { useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -50,6 +50,8 @@ function WorkerTabs() {
   const sync = useSyncStatus();
   const { criticalPendingCount } = sync;
   const isTimeForWorkerServices = useIsTimeForWorkerServices();
+  // Then the other tabs are made ready as well, bit by bit, since the worker may be scrolling.
+  const isTimeForOtherTabs = useDeferredValue(isTimeForWorkerServices);
 
   useMountedStage();
   useTabRedirects();
@@ -74,7 +76,11 @@ function WorkerTabs() {
             tabBar={(props) => <WorkerTabBar {...props} />}
           >
             {WORKER_TABS.map(({ route, button }) => (
-              <Tabs.Screen key={route} name={route} options={{ lazy: !button, title: button && copy(button.title) }} />
+              <Tabs.Screen
+                key={route}
+                name={route}
+                options={{ lazy: !(button && isTimeForOtherTabs), title: button && copy(button.title) }}
+              />
             ))}
           </Tabs>
         </TabSwipe>
