@@ -1,9 +1,11 @@
+const { bundleForPhone } = require('./bundle');
 const { installPackages } = require('./packages');
 const { Advice, main } = require('./run');
 
 main(async () => {
   await installPackages();
   await require('../e2e/setup')();
+  await bundleForPhone();
   // As on a phone: development builds check more than they need to work.
   process.env.NODE_ENV = 'production';
   require('tsx/cjs');

@@ -16,6 +16,7 @@ import { measureReadyQuantities } from './quantityMeasures';
 import { measureRecovery } from './recoveryMeasures';
 import { measureRestore } from './restoreMeasures';
 import { measureIdleSafetyPass } from './safetyMeasures';
+import { measureStart } from './startMeasures';
 import { measureDrain, measureIdlePass } from './syncMeasures';
 import { measureYear } from './yearMeasures';
 
@@ -47,7 +48,13 @@ export async function measureAll(): Promise<Measure[]> {
     measures.push(...(await measure()));
   }
   await application.close();
-  return [...measures, ...(await measureKeystroke()), ...(await measureHome()), ...(await measureHours())];
+  return [
+    ...measures,
+    ...(await measureKeystroke()),
+    ...(await measureHome()),
+    ...(await measureHours()),
+    ...(await measureStart()),
+  ];
 }
 
 export function toTable(measures: readonly Measure[]): string {

@@ -9,7 +9,7 @@ const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
 
 /** They find what they need, as native bindings, beside their own files. */
-const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas', 'esbuild', 'playwright-core'];
+const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas', 'esbuild', 'expo/config-plugins', 'playwright-core'];
 
 /** The simulator reads files beside its sources, and the bundle lies elsewhere. */
 const keepFolders: Plugin = {

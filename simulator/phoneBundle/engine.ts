@@ -8,7 +8,7 @@ import type { Outside } from './native/parts';
 
 const ROOT = resolve(__dirname, '../..');
 /** As the phone's stacks name the file. */
-const FILE = 'index.android.bundle';
+export const BUNDLE_FILE = 'index.android.bundle';
 /** What Node's engine has and the phone's has not. */
 const UNKNOWN_TO_PHONE = `Atomics FinalizationRegistry Float16Array Iterator SharedArrayBuffer WebAssembly
   Array.fromAsync Array.prototype.toSorted ArrayBuffer.prototype.resize ArrayBuffer.prototype.transfer Map.groupBy
@@ -37,7 +37,7 @@ function programOf(source: string): Promise<string> {
 /** An engine for one process of the application: bare, as the phone's is, with the native half of an Android phone. */
 export async function startEngine(outside: Outside) {
   const context = createContext({});
-  const evaluate = (code: string) => runInContext(code, context, { filename: FILE });
+  const evaluate = (code: string) => runInContext(code, context, { filename: BUNDLE_FILE });
   for (const path of UNKNOWN_TO_PHONE) {
     const [, owner = 'globalThis', name] = /^(?:(.*)\.)?(\w+)$/.exec(path)!;
     evaluate(`delete ${owner}.${name}`);

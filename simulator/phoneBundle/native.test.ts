@@ -48,6 +48,14 @@ test('an error that nobody catches ends the application', async () => {
   expect(phone.control.application.isRunning()).toBe(false);
 });
 
+test('what the engine has to do is counted', () => {
+  const { total } = phone.effort;
+  const { modules, nativeCalls } = total;
+  phone.require('/src/utils/attempt.ts');
+  phone.evaluate('expo.modules.ExpoCrypto.randomUUID()');
+  expect(total).toEqual({ modules: modules + 1, nativeCalls: nativeCalls + 1 });
+});
+
 test('a native module or member that nobody gives is a fault', () => {
   phone.evaluate('expo.modules.NoSuchModule; expo.modules.ExpoSQLite.noSuchMember');
   expect([...phone.faults]).toEqual(['Nobody gives NoSuchModule', 'Nobody gives ExpoSQLite.noSuchMember']);

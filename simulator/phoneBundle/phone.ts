@@ -12,6 +12,7 @@ import { until } from '../testing/until';
 import { allowEverything, standOn } from '../testing/workersPhone';
 import { readPhoneBundle } from './bundle';
 import { type Engine, startEngine } from './engine';
+import type { Effort } from './native/parts';
 
 export { DEMONSTRATION };
 
@@ -22,6 +23,7 @@ const MORNING = Date.parse('2026-06-16T04:55Z');
 const CORE_SETTLES_MS = 10_000;
 export const MINUTE = 60_000;
 const ERROR = 3;
+const NO_EFFORT: Effort = { modules: 0, nativeCalls: 0 };
 const configure: (given: { config: object }) => object = require('../../app.config.js');
 
 export interface BundleOptions {
@@ -42,6 +44,8 @@ export class PhoneWithBundle {
   readonly bundle = readPhoneBundle();
   /** Crashes, errors that nobody caught, and what the bundle asked for and nobody gave. No test may leave any. */
   readonly faults = new Set<string>();
+  /** Of the latest start until now, and until the bundle had registered its screens. */
+  readonly effort: Record<'total' | 'untilRegistered', Effort> = { total: NO_EFFORT, untilRegistered: NO_EFFORT };
   private engine: Engine | null = null;
   private hasCrashed = false;
 
@@ -176,6 +180,8 @@ export class PhoneWithBundle {
       },
     });
     const ended = new Promise<null>((done) => ending.signal.addEventListener('abort', () => done(null)));
+    const effort = { ...NO_EFFORT };
+    this.effort.total = effort;
     const fail = (fault: string) => this.faults.add(this.bundle.inSources(fault));
     const starting = startEngine({
       ending: ending.signal,
@@ -191,6 +197,9 @@ export class PhoneWithBundle {
         return this.control.storage.freeBytes() ?? bavail * bsize;
       },
       savedFiles: this.phone.savedFiles,
+      count(what) {
+        effort[what] += 1;
+      },
       log: (message, level) => void (level >= ERROR && fail(message)),
       missing: (what) => fail(`Nobody gives ${what}`),
       failed: (message, stack, isFatal) => {
@@ -205,6 +214,7 @@ export class PhoneWithBundle {
     if (!own || ending.signal.aborted) return;
     this.engine = own;
     own.evaluate(this.startsApplication ? this.bundle.code : this.bundle.library);
+    this.effort.untilRegistered = { ...effort };
     own.start(hasScreen && this.startsApplication);
   }
 }

@@ -32,6 +32,27 @@ function ownDate(EngineDate: DateConstructor): DateConstructor {
   });
 }
 
+type Define = (evaluate: (...scope: unknown[]) => void, ...rest: unknown[]) => void;
+
+/** The bundle sets this function, and then hands it all its modules, of which each is evaluated when it is first needed. */
+function countModules(world: World, outside: Outside): void {
+  let define: Define;
+  const counting: Define = (evaluate, ...rest) =>
+    define(
+      (...scope) => {
+        outside.count('modules');
+        evaluate(...scope);
+      },
+      ...rest,
+    );
+  Object.defineProperty(world, '__d', {
+    get: () => counting,
+    set(given: Define) {
+      define = given;
+    },
+  });
+}
+
 /** The native half of an Android application, in an engine that has nothing but the language. `world` is what it shows. */
 export async function install(world: World, outside: Outside) {
   const link = new PhoneLink((message) => outside.send(encode(message)), decode(outside.state), true);
@@ -100,6 +121,7 @@ export async function install(world: World, outside: Outside) {
       );
 
   setPageToRomaniaTime(world);
+  countModules(world, outside);
   Object.assign(world, {
     window: world,
     global: world,

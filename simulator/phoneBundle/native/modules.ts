@@ -13,21 +13,42 @@ function strict(name: string, members: Members, missing: Process['outside']['mis
   });
 }
 
+/** Counts every call of these members, and where one is a class, every call of its objects. */
+export function countCalls(members: object, outside: Process['outside']): void {
+  const count =
+    <Call extends unknown[], Answer>(go: (...call: Call) => Answer) =>
+    (...call: Call) => {
+      outside.count('nativeCalls');
+      return go(...call);
+    };
+  for (const [name, member] of Object.entries(Object.getOwnPropertyDescriptors(members))) {
+    const { value } = member;
+    if (typeof value !== 'function' || name === 'constructor') continue;
+    if (value.prototype) countCalls(value.prototype, outside);
+    const counted = new Proxy(value, { apply: count(Reflect.apply), construct: count(Reflect.construct) });
+    Object.defineProperty(members, name, { ...member, value: counted });
+  }
+}
+
 /** Modules by their names. Of those in `absent` a release has none either. */
 export function registryOf(
   modules: Modules,
   absent: readonly string[],
-  { missing }: Process['outside'],
+  outside: Process['outside'],
   prepare: (members: Members, name: string) => Members,
 ) {
   const given = new Map<string, Members>();
   return (name: string): Members | undefined => {
     const members = modules[name];
     if (!members) {
-      if (!absent.includes(name)) missing(name);
+      if (!absent.includes(name)) outside.missing(name);
       return undefined;
     }
-    const found = given.get(name) ?? strict(name, prepare(members, name), missing);
+    const known = given.get(name);
+    if (known) return known;
+    const prepared = prepare(members, name);
+    countCalls(prepared, outside);
+    const found = strict(name, prepared, outside.missing);
     given.set(name, found);
     return found;
   };

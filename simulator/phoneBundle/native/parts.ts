@@ -4,6 +4,13 @@ import type { PhoneLink } from '@/platform/simulated/phoneLink';
 import type { SavedFiles } from '../../phone/savedFiles';
 import type { Timers } from './timers';
 
+/** What a start costs a phone whose engine is not at hand. */
+export interface Effort {
+  /** Modules of the bundle that were evaluated. */
+  modules: number;
+  nativeCalls: number;
+}
+
 /** What one application process has around it. Only text and functions pass between it and this computer's programs. */
 export interface Outside {
   /** Ends with the process: nothing calls the application any more. */
@@ -19,6 +26,8 @@ export interface Outside {
   freeBytes(): number;
   savedFiles: SavedFiles;
   log(message: string, level: number): void;
+  /** Something that the phone's engine has to do, however fast it is. */
+  count(effort: keyof Effort): void;
   /** The application asked for something that nobody gives. */
   missing(what: string): void;
   /** An error that nobody caught. A fatal one ends the application. */

@@ -1,7 +1,7 @@
 import { simulatedRecognitionCore } from '@/platform/simulated/activityRecognitionCore';
 import { remoteAttendanceCore } from '@/platform/simulated/attendanceCore';
 import { simulatedDocumentPdf } from '@/platform/simulated/documentPdf';
-import { registryOf } from '../modules';
+import { countCalls, registryOf } from '../modules';
 import type { Members, Process } from '../parts';
 import { audioModules } from './audio';
 import { cryptoModules } from './crypto';
@@ -40,11 +40,12 @@ export function installExpo(process: Process) {
   });
 
   /** They come from outside; the application looks whether they are there, and which members they have. */
-  const own: Record<string, unknown> = {
+  const own: Record<string, object | null> = {
     AttendanceCoreModule: remoteAttendanceCore(() => link).module(),
     ActivityRecognitionCoreModule: simulatedRecognitionCore(() => link).module(),
     DocumentPdf: simulatedDocumentPdf(() => link).module(),
   };
+  for (const module of Object.values(own)) if (module) countCalls(module, process.outside);
   return {
     runPushTask: tasks.run,
     ownModules: Object.keys(own),
