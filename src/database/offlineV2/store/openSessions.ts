@@ -105,9 +105,9 @@ export const RECORDED_CLOCK_OFFSET = `(
  * How far the office's time was ahead of the clock that wrote down the arrival of an entry `e`, for the database: both ends
  * of a visit stay in that. Of one that others began the office's own arrival tells it. Null where nobody knows.
  */
-export const CLOCK_OFFSET = `ifnull((
+export const CLOCK_OFFSET = `ifnull(${RECORDED_CLOCK_OFFSET}, (
   SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
-  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' LIMIT 1), ${RECORDED_CLOCK_OFFSET})`;
+  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' LIMIT 1))`;
 
 /** The same where a restored phone has no journal: the copy of the official entries tells it, unless that was corrected. */
 export const CLOCK_OFFSET_OR_COPIED = `ifnull(${CLOCK_OFFSET}, (
