@@ -11,8 +11,7 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { useAuthStore } from '@/store/authStore';
-import { captureSession, readSignedInWorker } from '@/store/signedIn';
-import { createChain } from '@/utils/async';
+import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { answerWithin, sleep } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
@@ -21,17 +20,8 @@ import type { ActiveSession } from './types';
 
 const ASK_AGAIN_MS = 30_000;
 
-/** The core may take minutes to answer, and Android may end the application before. */
-const LONGEST_TURN_MS = 12_000;
-
-interface EndOfDuty {
-  /** What it puts back when the core refuses it. */
-  earlier: PontajConfig['privacyDutyStop'];
-}
-
-/** The core has yet to say what becomes of them. */
-const onTheirWay = new Set<EndOfDuty>();
-const inTurn = createChain();
+/** How many ends of duty the core has yet to answer. Until then its open visit says nothing of them. */
+let onTheirWay = 0;
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
 export async function stopExplicitDuty(
@@ -53,65 +43,30 @@ export async function stopExplicitDuty(
 
 /**
  * Has the core end a visit, and the worker's duty with it. The phone remembers that, before the core hears of the visit:
- * he is still on the site, and would be checked in again. Where the core refuses, he goes on working.
+ * he is still on the site, and would be checked in again. Where the core refuses, or fails before its work, he goes on.
  */
 export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
   service: TimeTrackingService,
   submit: () => Promise<Answer>,
   projectId?: string,
 ): Promise<Answer> {
-  const session = captureSession();
-  const end: EndOfDuty = { earlier: null };
-  onTheirWay.add(end);
-  try {
-    const { answer } = await inTurn(async () => {
-      const answer = session.isSameSignIn() ? stopAndSubmit(service, end, submit, projectId) : submit();
-      await answerWithin(Promise.allSettled([answer]), LONGEST_TURN_MS);
-      return { answer };
-    });
-    return await answer;
-  } finally {
-    onTheirWay.delete(end);
-  }
-}
-
-async function stopAndSubmit<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
-  service: TimeTrackingService,
-  end: EndOfDuty,
-  submit: () => Promise<Answer>,
-  projectId: string | undefined,
-): Promise<Answer> {
   const held = service.activeSession;
-  end.earlier = pontajModeService.getConfig().privacyDutyStop;
-  await service.stopExplicitDuty(projectId);
-  const stoppedAt = momentOfStop();
-  const lookAgain = () => void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service));
-  const goOn = async () => {
-    // One that began meanwhile and is refused as well must not put this one back.
-    for (const later of onTheirWay) {
-      if (momentOfStop(later.earlier) === stoppedAt) later.earlier = end.earlier;
-    }
-    if (momentOfStop() !== stoppedAt) return;
-    await answerWithin(putDutyStop(end.earlier), SIDECAR_STOP_LIMIT_MS);
-    // The core may never have heard of that one.
-    if (end.earlier) lookAgain();
-    if (held) void service.resumeTrackingAfterCheckoutFailure(held);
-  };
+  let hasEnded = false;
+  onTheirWay += 1;
   try {
+    await service.stopExplicitDuty(projectId);
     const answer = await submit();
-    if (answer?.accepted === false && !isVisitOver(answer.reason)) await goOn();
-    else void forgetEarlyRinging();
+    hasEnded = answer?.accepted !== false || isVisitOver(answer.reason);
+    if (hasEnded) void forgetEarlyRinging();
     return answer;
-  } catch (error) {
-    // It may have failed after its work.
-    const open = await findOpenVisit().catch(() => undefined);
-    if (open) await goOn();
-    if (open === undefined) lookAgain();
-    throw error;
+  } finally {
+    onTheirWay -= 1;
+    if (!hasEnded) await answerWithin(takeBackUnheardStop(service, held), SIDECAR_STOP_LIMIT_MS);
   }
 }
 
-function momentOfStop(stop = pontajModeService.getConfig().privacyDutyStop): number | null {
+function momentOfStop(): number | null {
+  const stop = pontajModeService.getConfig().privacyDutyStop;
   return stop && 'stoppedAt' in stop ? stop.stoppedAt : null;
 }
 
@@ -159,18 +114,17 @@ export async function resumeDutyAtStart(service: TimeTrackingService): Promise<v
 }
 
 /**
- * The core never heard that the worker had finished, as when the process died before: his visit goes on, and he has to be
- * seen to leave. A core that does not answer is asked again. Never rejects.
+ * While the core shows an open visit it has not heard that the worker had finished, as when the process died before: he has
+ * to be seen to leave. A core that does not answer is asked again. Never rejects.
  */
-export async function takeBackUnheardStop(service: TimeTrackingService): Promise<void> {
-  const stoppedAt = attempt(momentOfStop) ?? null;
-  const isUnheard = () => onTheirWay.size === 0 && momentOfStop() === stoppedAt;
-  while (stoppedAt !== null && isAttendanceCoreNativeAvailable() && isUnheard()) {
-    const open = await findOpenVisit().catch(() => undefined);
-    if (open && isUnheard()) await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
-    if (open !== undefined) return;
-    await sleep(ASK_AGAIN_MS);
-  }
+export async function takeBackUnheardStop(service: TimeTrackingService, held?: ActiveSession | null): Promise<void> {
+  const isStopped = held || (attempt(momentOfStop) ?? null) !== null;
+  if (!isStopped || onTheirWay > 0 || !isAttendanceCoreNativeAvailable()) return;
+  const open = await findOpenVisit().catch(() => undefined);
+  if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service, held));
+  if (!open || onTheirWay > 0) return;
+  await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
+  if (held) void service.resumeTrackingAfterCheckoutFailure(held);
 }
 
 async function findOpenVisit(): Promise<ActiveSession | null> {
