@@ -69,9 +69,20 @@ test('the server is told of this phone once for each worker, session and address
   expect(runMutation).toHaveBeenCalledTimes(4);
 
   jest.spyOn(getNotifications()!, 'permission').mockResolvedValueOnce('denied');
-  jest.spyOn(getNotifications()!, 'requestPermission').mockResolvedValueOnce('denied');
   expect(await register('ana', 's3')).toBe(false);
   expect(runMutation).toHaveBeenCalledTimes(4);
+});
+
+test('who has refused notifications is not asked again unless he wants to be: a second no would be for good', async () => {
+  phone.permissions.set('notifications', 'undetermined');
+  phone.permissions.answerRequestsWith('denied');
+  const registration = { workerId: 'new', sessionToken: 'new', runMutation: jest.fn() };
+  // The start and the tabs each ask for it.
+  expect(await Promise.all([ensurePushRegistration(registration), ensurePushRegistration(registration)])).toEqual([
+    false,
+    false,
+  ]);
+  expect(phone.permissions.state().refusals).toEqual({ notifications: 1 });
 });
 
 test('messages stop once nobody is signed in, and come again for the next worker', async () => {

@@ -34,8 +34,10 @@ export async function ensurePushRegistration(registration: PushRegistration): Pr
 async function register({ workerId, sessionToken, runMutation }: PushRegistration): Promise<boolean> {
   const service = getNotifications();
   if (!service) return false;
-  const isGranted = (await service.permission()) === 'granted' || (await service.requestPermission()) === 'granted';
-  const token = isGranted ? await service.pushToken(pushProjectId()) : null;
+  // Whoever has refused allows them on the page of permissions: Android takes his second refusal for good.
+  const known = await service.permission();
+  const permission = known === 'undetermined' ? await service.requestPermission() : known;
+  const token = permission === 'granted' ? await service.pushToken(pushProjectId()) : null;
   if (!token) return false;
 
   const stamp = `${workerId}:${token}:${await crypto.sha256(sessionToken)}`;
