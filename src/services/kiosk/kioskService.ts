@@ -1,3 +1,4 @@
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -114,7 +115,7 @@ export class KioskService {
   private async recognised(id: string, name: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
     const worker = { id, name };
     const session = this.ownStore()?.sessions.value.get(id);
-    const cameAt = session && asClockStandsNow(session.checkInTime, session.clockOffsetMs);
+    const cameAt = session && cameAtOf(session);
     if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
     const left = session ? undefined : this.lastDepartureOf(id);
     if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };

@@ -1,3 +1,4 @@
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { isVisitOver } from '@/services/attendanceCore/authoritySubmit';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
@@ -16,7 +17,6 @@ export interface Visitor {
   authMethod: KioskAuthMethod;
 }
 
-const cameAtOf = (session: KioskSession) => asClockStandsNow(session.checkInTime, session.clockOffsetMs);
 const workerOf = ({ workerId, workerName }: Visitor) => ({ id: workerId, name: workerName });
 
 export async function checkIn(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {

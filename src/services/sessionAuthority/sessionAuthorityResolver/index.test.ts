@@ -531,7 +531,6 @@ async function toBeSent() {
   return rows.map(readCorrectedPayload);
 }
 
-/** The office has opened a visit, and the phone takes it over. */
 test.each([
   { state: 'closed' },
   { state: 'interrupted' },
@@ -549,6 +548,19 @@ test.each([
   expect(await visitsInLedger()).toEqual([]);
 });
 
+test('a held visit that the ledger lacks is written into it by the clock of its arrival, not by that of now', async () => {
+  current.phone.passUntil(CAME + HOUR);
+  serverTimeOffsetService.setServerTime(current.phone.now);
+  await sessionAuthorityResolver.syncLocalMirrors({
+    ...SESSION,
+    checkInTime: CAME - 2 * HOUR,
+    clockOffsetMs: 2 * HOUR,
+  });
+  serverTimeOffsetService.reset();
+  expect(await toBeSent()).toMatchObject([{ check_in: CAME }]);
+});
+
+/** The office has opened a visit, and the phone takes it over. */
 async function takeOverFromServer(): Promise<void> {
   current.phone.passUntil(CAME + HOUR);
   const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };

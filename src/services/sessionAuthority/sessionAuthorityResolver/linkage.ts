@@ -169,7 +169,7 @@ function buildOfflineV2RecoveryPayload(
 ) {
   const { latitude, longitude } = session.checkInLocation ?? {};
   const hasPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
-  const clockOffset = serverTimeOffsetService.currentOffsetMs();
+  const clockOffset = session.clockOffsetMs ?? serverTimeOffsetService.currentOffsetMs();
   return {
     companyId,
     company_id: companyId,
