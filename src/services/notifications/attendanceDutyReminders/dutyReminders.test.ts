@@ -303,7 +303,12 @@ test.each<[string, () => unknown]>([
 test('what he was asked at the end of his hours goes from the phone’s notices when he leaves', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
   await pass(80 * MINUTE);
-  expect(tray().shown.map(({ content }) => content.title)).toContain('Continui munca în afara programului?');
+  const asked = 'Continui munca în afara programului?';
+  expect(tray().shown.map(({ content }) => content.title)).toContain(asked);
+  signOut();
+  await pass(5_000);
+  expect(tray().shown.map(({ content }) => content.title)).toContain(asked);
+  signIn();
   session = null;
   await pass(5_000);
   expect(rung()).toEqual([]);

@@ -100,8 +100,8 @@ const refresh = runOnceMoreWhenAsked(async () => {
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
-  // Whoever has left is asked nothing any more.
-  if (found.length === 0) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
+  // Whoever has left is asked nothing any more. Signed out in mid-visit he still has to read that he ends it himself.
+  if (openSession === null) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
   const plan = found === WITHOUT_HOURS ? [] : found;
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
