@@ -332,6 +332,11 @@ class Workday {
     const { application, time } = this;
     const isShown = () => application.says().isAtWork.attendance === isIn;
     await this.open();
+    // Signed out, and without a network, he finds no button.
+    if (!application.workerId()) {
+      application.leave();
+      return false;
+    }
     for (let tries = 0; tries < MOST_TRIES && !isShown(); tries += 1) {
       await time.until(isIn ? application.checkIn() : application.checkOut());
       await time.pass(MINUTE);
