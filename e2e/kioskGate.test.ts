@@ -146,7 +146,6 @@ test('what came meanwhile opens after the manager’s PIN, where she says so', a
   for (const digit of PIN) await button(digit).click();
   for (const route of routes) {
     await text(new RegExp(`kestrane://${route}$`)).waitFor();
-    await phone.page.screenshot({ path: `/tmp/w/gate-q-${route}.png` });
     await button(route === 'concedii' ? 'Deschide' : 'Nu deschide').click();
   }
   await text('Deschizi notificarea?').waitFor();

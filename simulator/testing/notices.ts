@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Where notices are made, and their taps understood. */
-const PLACES = ['services/notifications', 'utils/notifications'];
+const PLACES = ['services/notifications', 'services/attendanceMode/pontajModeService', 'utils/notifications'];
 const NAME = /'([a-z]+(?:_[a-z]+)+:?)'/g;
 
 const textsOf = (place: string) => {

@@ -3,9 +3,9 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
 import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
 import { watchdogService } from '@/services/autoTracking/watchdogService';
-import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { startWorkerServices } from './workerServices';
 
 const happened: string[] = [];

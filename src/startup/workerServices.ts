@@ -6,9 +6,9 @@ import { trackingHealthReminderService } from '@/services/autoTracking/trackingH
 import { watchdogService } from '@/services/autoTracking/watchdogService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
-import { isKioskOpen } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
+import { isKioskOpen } from '@/store/openKiosk';
 import { timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 

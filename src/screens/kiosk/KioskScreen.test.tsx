@@ -2,8 +2,8 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { kioskService } from '@/services/kiosk/kioskService';
-import { noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { noteKioskOpened } from '@/store/openKiosk';
 import { KioskScreen } from './KioskScreen';
 
 jest.mock('expo-router', () => ({ router: {} }));

@@ -4,7 +4,7 @@ import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { noteKioskOpened } from '@/services/kiosk/openKiosk';
+import { noteKioskOpened } from '@/store/openKiosk';
 
 /** An address leads here, and anybody can send one: the phone becomes a kiosk only when its manager says so. */
 export function OpeningQuestion({ site }: { site: string }) {

@@ -1,7 +1,7 @@
 import { act, render, screen, waitFor } from '@testing-library/react-native';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
-import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { KioskReturn } from './KioskReturn';
 
 jest.mock('./StartupBrandScreen', () => ({ StartupBrandScreen: () => null }));

@@ -1,7 +1,6 @@
 import { useSegments } from 'expo-router';
 import { Component, type ReactNode, useEffect } from 'react';
 import { openScreen } from '@/components/openScreen';
-import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -66,12 +65,9 @@ function useOwnNoticesOnly(): void {
 const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, params });
 
 function useTappedNotices(sessionToken: string | null): void {
-  const [screen] = useSegments() as string[];
-  const isKioskOpen = useIsKioskOpen();
-  // The first screen takes the place of whatever is open on top of the entry route. What is tapped at a kiosk stays with
-  // the phone until its manager has left it.
-  const isOpen = screen !== undefined && isKioskOpen === false;
-  useEffect(() => (isOpen ? followNotificationTaps(sessionToken, open) : undefined), [isOpen, sessionToken]);
+  // The first screen takes the place of whatever is open on top of the entry route.
+  const hasScreen = (useSegments() as string[]).length > 0;
+  useEffect(() => (hasScreen ? followNotificationTaps(sessionToken, open) : undefined), [hasScreen, sessionToken]);
 }
 
 function useNews(sessionToken: string | null): void {

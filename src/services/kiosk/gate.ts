@@ -3,11 +3,11 @@ import { secureStore } from '#platform/secureStore';
 import { redactSecretsInString } from '@/config/redaction';
 import { copy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
+import { isKioskOpen, noteKioskLeft } from '@/store/openKiosk';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { getNotifications } from '@/utils/notifications';
 import { parseLink, routeOfLink } from '@/utils/parseLink';
-import { isKioskOpen, noteKioskLeft } from './openKiosk';
 
 // Anybody can hold a tag, a code or a notice to a kiosk. What is not the kiosk's own waits here for its manager.
 

@@ -1,7 +1,6 @@
-import type { NotificationTap } from '#platform/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { attempt } from '@/utils/attempt';
-import { getNotifications } from '@/utils/notifications';
+import { followTaps } from './followTaps';
 import { receiptTargetFromPushData, recordNotificationOpened } from './receipts';
 import { captureNotificationScope, isNotificationScopeCurrent } from './scope';
 import { DUTY_BOUNDARY_TYPE, handleKestraneNotificationResponse, type RouteParams } from './tapRouter';
@@ -13,11 +12,9 @@ type Navigate = (pathname: string, params?: RouteParams) => void;
  * stays with the phone until its worker's is there. Answers its stop.
  */
 export function followNotificationTaps(sessionToken: string | null, navigate: Navigate): () => void {
-  const service = getNotifications();
-  if (!service) return () => undefined;
   let isStopped = false;
 
-  const process = async (tap: NotificationTap): Promise<boolean> => {
+  const stop = followTaps(async (tap) => {
     if (isStopped) return false;
     const needsSession = tap.notification.content.data?.type !== DUTY_BOUNDARY_TYPE;
     const scope = captureNotificationScope();
@@ -31,19 +28,9 @@ export function followNotificationTaps(sessionToken: string | null, navigate: Na
       navigate: (pathname, params) => attempt(() => navigate(pathname, params)),
     });
     return handled;
-  };
-  // The phone keeps the latest tap, however it came: the next worker's start must not find it again.
-  const take = async (tap: NotificationTap | null) => {
-    if (tap && (await process(tap))) await service.forgetLaunchTap();
-  };
-
-  const stopListening = service.onTapped((tap) => void take(tap).catch(() => undefined));
-  service
-    .launchTap()
-    .then(take)
-    .catch(() => undefined);
+  });
   return () => {
     isStopped = true;
-    stopListening();
+    stop();
   };
 }

@@ -4,6 +4,7 @@ import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { type PontajConfig, type PontajGeofenceEvent, PontajModeService, registerPontajModePartners } from '.';
 import { ClockDriftGuard } from './clockDriftGuard';
 
@@ -230,6 +231,18 @@ describe('a suggested check-in', () => {
     await pass(0);
     expect(service.getCurrentSession()).toMatchObject({ projectId: siteA.id, source: 'semi_auto' });
     expect(service.getPendingSuggestion()).toBeNull();
+  });
+
+  test('is confirmed by nobody who stands before a kiosk, and waits for its manager', async () => {
+    await noteKioskOpened();
+    phone.notifications.tap('geofence_check_in', 'confirm');
+    await pass(0);
+    await launch();
+    await pass(0);
+    expect(atSite()).toBeNull();
+    await noteKioskLeft();
+    await pass(0);
+    expect(atSite()).toBe(siteA.id);
   });
 
   test('is taken up when the worker’s word itself started the application', async () => {

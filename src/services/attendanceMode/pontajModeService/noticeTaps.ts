@@ -1,4 +1,5 @@
-import { type NotificationService, type NotificationTap, notifications } from '#platform/notifications';
+import type { NotificationTap } from '#platform/notifications';
+import { followTaps } from '@/services/notifications/followTaps';
 import { trimmedOrNull } from '@/utils/plainData';
 import { isWaitOver, phoneTime } from '@/utils/time';
 import type { WorkerAttendance } from './attendance';
@@ -19,20 +20,12 @@ export class NoticeTaps {
   ) {}
 
   listen(): void {
-    const service = notifications.service();
-    if (!service) return;
-    this.stop = service.onTapped((tap) => this.take(tap));
-    this.takeLaunchTap(service).catch(() => undefined);
+    this.stop = followTaps((tap) => this.take(tap));
   }
 
   release(): void {
     this.stop?.();
     this.stop = null;
-  }
-
-  private async takeLaunchTap(service: NotificationService): Promise<void> {
-    const tap = await service.launchTap();
-    if (tap && this.take(tap)) await service.forgetLaunchTap();
   }
 
   /** True for an answer to one of these notices. */

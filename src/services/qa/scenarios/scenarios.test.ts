@@ -9,11 +9,11 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { qaRunStore } from '@/services/diagnostics/qaRunStore';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import { alertService } from '@/services/feedback/alertService';
-import { noteKioskLeft, noteKioskOpened } from '@/services/kiosk/openKiosk';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import {
   isQaRootDiagnosticsEnabled,
   QA_ATTENDANCE_SCENARIO_RESULT_KEY_PREFIX,
