@@ -87,6 +87,7 @@ test('no text from outside signs another worker in or opens an address outside t
 });
 
 test('says what has not reached the office, and sends it first', async () => {
+  await phone.page.setViewportSize({ width: 360, height: 640 });
   const visit = () => phone.office.listEntries({ workerId: ion })[0]!;
   await arrive();
   phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail' } });
@@ -95,6 +96,9 @@ test('says what has not reached the office, and sends it first', async () => {
   await phone.openLink(linkOf(andrei));
   await part('magic-link-unsent').waitFor();
   expect(visit().checkOut).toBeUndefined();
+  // The page does not show that it goes on below.
+  const answer = (await part('magic-link-take-over-btn').boundingBox())!;
+  expect(answer.y + answer.height).toBeLessThanOrEqual(640);
   await part('magic-link-send-btn').click();
   await phone.page.getByText('Nu s-a putut trimite. Încearcă din nou.').waitFor();
 

@@ -150,7 +150,6 @@ function TakeoverQuestion({ holder, signedIn, invited, onAgree }: OtherWorker & 
   const { visit, isUnsent, isKnown, canSend, sending, send } = useWaitingAttendance(holder);
   return (
     <>
-      <Badge icon="swap-horizontal" tone={TONES.amber} />
       <Title testID="magic-link-question">{copy('Linkul este pentru {{name}}', { name: invited })}</Title>
       <Line>
         {copy('Dacă schimbi contul, telefonul înregistrează pentru {{invited}}. Acum îl folosește {{signedIn}}.', {
