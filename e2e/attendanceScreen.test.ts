@@ -129,6 +129,7 @@ describe('by hand, on a small phone', () => {
     await button('OK').click();
     await part('checked-in-status').waitFor();
     await phone.passUntil(() => expect(visits()).toHaveLength(2), 10_000);
+    expect(visits()[0]).toMatchObject({ payrollStatus: 'blocked_review' });
     const receipts = phone.simulator.backend.change((db) => db.all('attendanceReceipts'));
     const marked = receipts.filter(({ operation }) => operation.payload.requiresReview === true);
     expect(marked).toMatchObject([

@@ -952,6 +952,24 @@ test.each([
   expect(paidHours()).toEqual([[0.1, 8, 7.9]]);
 });
 
+test.each([
+  ['that he came', { requiresReview: true }, {}, undefined],
+  ['when he left', {}, { requiresReview: true, health_counters: { lastSeenAt: MONDAY_MORNING + HOUR } }, 1],
+])(
+  'hours are booked, and paid only once a person has decided, where nothing proves %s',
+  async (_, came, left, seen) => {
+    const [client, phone] = [connect(), await signIn(workers.ion)];
+    const arrival = operation('checkin_create', workers.ion, { check_in: now, ...came });
+    now += 8 * HOUR;
+    const departure = operation('checkout_update', workers.ion, { check_out: now, ...left });
+    const results = await ingest(client, phone, arrival, departure);
+    expect(results).toMatchObject([{ status: 'applied' }, { status: 'applied' }]);
+    const lastSeenAt = seen && MONDAY_MORNING + seen * HOUR;
+    const [visit] = entriesSince(MONDAY_MORNING);
+    expect([visit!.payrollStatus, visit!.hoursWorked, visit!.lastSeenAt]).toEqual(['blocked_review', 8, lastSeenAt]);
+  },
+);
+
 test('a break that the office has deducted stays so when it corrects the times', () => {
   now += 10 * HOUR;
   const entryId = book(0, 8);

@@ -64,6 +64,8 @@ export interface TimeEntry {
     | 'blocked_review'
     | 'locked_paid'
     | 'shadowed_by_canonical';
+  /** On the site, before a departure that nothing proves. */
+  lastSeenAt?: number;
   approvedAt?: number;
   rejectedAt?: number;
   /** Taken off the hours already. */

@@ -20,13 +20,16 @@ export interface CheckIn {
   notes?: string;
   mobileSessionId?: string;
   mobileSegmentId?: string;
+  /** Nothing proves it but his word: a person decides whether the hours are paid. */
+  isUnproven?: boolean;
 }
 
-export interface CheckOut {
+export interface CheckOut extends Pick<CheckIn, 'isUnproven'> {
   at: number;
   operationId: string;
   location?: string;
   notes?: string;
+  lastSeenAt?: number;
 }
 
 /** Newest check-in first, without what the office took back. */
@@ -198,17 +201,20 @@ export function openEntry(db: Writer, checkIn: CheckIn): Entry {
     checkInOperationId: operationId,
     mobileSessionId,
     mobileSegmentId,
-    payrollStatus: 'none',
+    payrollStatus: checkIn.isUnproven ? 'blocked_review' : 'none',
     officialAttendanceChangeSeq: nextChange(db),
   });
 }
 
-export function closeEntry(db: Writer, entry: Entry, { at, operationId, location, notes }: CheckOut): Entry {
+export function closeEntry(db: Writer, entry: Entry, checkOut: CheckOut): Entry {
+  const { at, operationId, location, notes, lastSeenAt } = checkOut;
+  const { isUnproven = entry.payrollStatus === 'blocked_review' } = checkOut;
   return changeEntry(db, entry, {
     checkOut: at,
     operationalState: 'closed',
     status: 'completed',
-    payrollStatus: 'eligible',
+    payrollStatus: isUnproven ? 'blocked_review' : 'eligible',
+    lastSeenAt,
     locationCheckOut: location,
     checkOutOperationId: operationId,
     notes: notes ?? entry.notes,

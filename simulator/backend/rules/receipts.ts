@@ -1,3 +1,4 @@
+import { isRecord } from '@/utils/plainData';
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import {
@@ -157,7 +158,7 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const open = openEntryOf(db, worker._id);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   if (bookedBesides(db, told).length > 0 || hadLeftUnseen(db, told)) return review(BOOKED, BOOKED_MESSAGE);
-  return applied(openEntry(db, { worker, project, at, ...details }));
+  return applied(openEntry(db, { worker, project, at, ...details, ...doubtIn(operation) }));
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
@@ -183,7 +184,7 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
     interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
     return review(BOOKED, BOOKED_MESSAGE);
   }
-  const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation) });
+  const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation), ...doubtIn(operation) });
   settleDeparture(db, closed);
   return applied(closed);
 }
@@ -266,7 +267,7 @@ function adopt(db: Writer, operation: AttendanceOperation): string {
   }
   if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
   if (operation.eventType === 'checkout_update' && checkOut !== null) {
-    return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation) })._id;
+    return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation), isUnproven: false })._id;
   }
   return changeEntry(db, current, {
     ...(checkIn !== null && { checkIn }),
@@ -465,6 +466,14 @@ function detailsOf({ operationId, mobileSessionId, mobileSegmentId, payload }: A
 
 function checkOutDetailsOf({ operationId, payload }: AttendanceOperation) {
   return { operationId, location: textIn(payload, 'location_check_out'), notes: textIn(payload, 'notes') };
+}
+
+function doubtIn({ payload }: AttendanceOperation) {
+  const counters = isRecord(payload.health_counters) ? payload.health_counters : {};
+  return {
+    isUnproven: payload.requiresReview === true || undefined,
+    lastSeenAt: numberIn(counters, ['lastSeenAt']) ?? undefined,
+  };
 }
 
 function numberIn(payload: Record<string, unknown>, names: string[]): number | null {

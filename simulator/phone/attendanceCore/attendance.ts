@@ -34,6 +34,8 @@ export interface OpenSession extends Place {
   automationLifecycleKind: string;
   boundaryPhase: string;
   wasSeenThere: boolean;
+  /** By the core itself: it watches nobody outside his hours, and not everybody within them. */
+  lastSeenAt?: number;
   links: NativeLocalLinks;
 }
 
@@ -49,8 +51,18 @@ export interface TransitionEvidence {
   reasonMessage?: string | null;
   locationProofState: 'confirmed' | 'reported' | 'unavailable';
   reviewReason?: string | null;
+  /** For whoever decides on an unproven departure. */
+  lastSeenAt?: number;
   accuracy?: number | null;
   extra?: Record<string, unknown>;
+}
+
+const LONGEST_BLIND_DEPARTURE_MS = 900_000;
+
+/** When the worker was last seen longer ago than this, his departure may lie anywhere in between. */
+export function doubtAbout(leftAt: number, lastSeenAt = leftAt): Partial<TransitionEvidence> {
+  const isUnproven = leftAt - lastSeenAt > LONGEST_BLIND_DEPARTURE_MS;
+  return isUnproven ? { reviewReason: 'location_gap_before_departure', lastSeenAt } : {};
 }
 
 function confidenceOf(accuracy: number | null | undefined): string {
@@ -267,6 +279,7 @@ export class Attendance {
       automationLifecycleKind: session.automationLifecycleKind,
       boundaryPhase: session.boundaryPhase,
       locationProofState: evidence.locationProofState,
+      ...(evidence.lastSeenAt ? { healthCounters: { lastSeenAt: evidence.lastSeenAt } } : {}),
       ...(evidence.reviewReason ? { requiresReview: true, reviewReason: evidence.reviewReason } : {}),
       ...evidence.extra,
     };

@@ -256,6 +256,41 @@ describe('manual commands', () => {
     expect(Number(checkOut!.payload.checkOutTs) - Number(checkOut!.payload.checkInTs)).toBe(3 * HOUR);
   });
 
+  it.each<[who: string, Step[], leftAt: number, lastSeenAt: number | null]>([
+    ['stands on the site', [[at(0), SITE_A]], at(8), null],
+    [
+      'has just left it',
+      [
+        [at(0), SITE_A],
+        [at(8), FAR_AWAY],
+      ],
+      at(8, 10),
+      null,
+    ],
+    [
+      'is at home',
+      [
+        [at(0), SITE_A],
+        [at(3), FAR_AWAY],
+      ],
+      at(8),
+      at(3),
+    ],
+    ['stayed on for hours in which nobody may look', [[at(0), SITE_A]], at(15), at(11, 59)],
+    ['was never seen there', [[at(0), FAR_AWAY]], at(8), null],
+  ])('end a visit, and leave it to a person where the worker %s', async (_, places, leftAt, lastSeenAt) => {
+    const phone = await workingPhone();
+    await phone.module.disableAuto();
+    phone.place = places[0]![1];
+    await phone.module.submitManualFallback(checkIn);
+    live(phone, places, leftAt);
+    await phone.module.submitManualFallback({ ...checkIn, action: 'checkout', operationId: 'op-2' });
+    const [, row] = await phone.module.listUnresolvedAttendanceOutbox(10, 'ana');
+    const { action, requiresReview, healthCounters } = row!.payload;
+    const mark = lastSeenAt === null ? [undefined, undefined] : [true, { lastSeenAt }];
+    expect([action, requiresReview, healthCounters]).toEqual(['checkout', ...mark]);
+  });
+
   it('leave one worker out of what another one sees', async () => {
     const phone = await workingPhone();
     await phone.module.submitManualFallback(checkIn);

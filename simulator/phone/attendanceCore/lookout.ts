@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { Position } from '@/platform/location/location.types';
-import { placeOfSite, type TransitionEvidence } from './attendance';
+import { doubtAbout, placeOfSite, type TransitionEvidence } from './attendance';
 import type { Owner } from './configuration';
 import type { CoreParts } from './parts';
 import {
   absenceBeforeCheckout,
   type Decision,
+  mayBeAtWork,
   type Presence,
   type PresenceRules,
   type Sighting,
@@ -21,8 +22,6 @@ const LONGEST_FIX_AGE_MS = 60_000;
 /** A coarser position says nothing about a work site. */
 const COARSEST_ACCURACY_M = 200;
 const USUAL_ACCURACY_M = 50;
-/** When the worker was last seen longer ago than this, their departure may lie anywhere in between. */
-const LONGEST_BLIND_DEPARTURE_MS = 900_000;
 const DEFAULT_MAX_SHIFT_MS = 57_600_000;
 
 export interface EvaluatedFix {
@@ -136,6 +135,10 @@ export class Lookout {
     this.core.journal.atomically(() => {
       this.core.evidence.recordFix(owner, this.core.attendance.openSession(owner), sighting, candidate);
       if (this.core.configuration.isAutomatic && sighting.accuracy <= COARSEST_ACCURACY_M) this.decide(owner, sighting);
+      const session = this.core.attendance.openSession(owner);
+      if (session && mayBeAtWork(session, sighting, this.core.configuration.sites)) {
+        this.core.attendance.changeSession(session, { lastSeenAt: sighting.at });
+      }
     });
   }
 
@@ -174,10 +177,8 @@ export class Lookout {
       const context = { automationLifecycleKind: kind, boundaryPhase, wasSeenThere: true };
       this.core.attendance.checkIn(owner, placeOfSite(decision.site), moment, context, evidence);
     } else if (session) {
-      const { lastInsideAt } = decision;
-      const unseenFor = lastInsideAt === null ? this.core.attendance.ageOf(session) : decision.at - lastInsideAt;
-      const reviewReason = unseenFor > LONGEST_BLIND_DEPARTURE_MS ? 'location_gap_before_departure' : null;
-      this.core.attendance.checkOut(session, moment, { ...evidence, reviewReason });
+      const lastSeenAt = decision.lastInsideAt ?? decision.at - this.core.attendance.ageOf(session);
+      this.core.attendance.checkOut(session, moment, { ...evidence, ...doubtAbout(decision.at, lastSeenAt) });
     }
     this.core.evidence.recordDecision(owner, session, evidence.operationId!, decision, sighting);
     this.whenRecorded();

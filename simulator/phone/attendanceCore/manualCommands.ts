@@ -3,7 +3,14 @@ import type {
   NativeManualFallbackAnswer,
   NativeManualFallbackCommand,
 } from '@/platform/attendanceCore/attendanceCore.types';
-import { type Attendance, type OpenSession, type Place, placeOfSite, type TransitionEvidence } from './attendance';
+import {
+  type Attendance,
+  doubtAbout,
+  type OpenSession,
+  type Place,
+  placeOfSite,
+  type TransitionEvidence,
+} from './attendance';
 import type { HeldConfiguration, Owner } from './configuration';
 import type { Collection, Journal } from './journal';
 import { NOTHING_NOTICED } from './presence';
@@ -84,7 +91,9 @@ export class ManualCommands {
 
   private checkOut(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {
     this.attendance.setPresence(session.owner, NOTHING_NOTICED);
-    const row = this.attendance.checkOut(session, this.time.moment(), this.evidenceOf(command, operationId));
+    const moment = this.time.moment();
+    const evidence = { ...this.evidenceOf(command, operationId), ...doubtAbout(moment.at, session.lastSeenAt) };
+    const row = this.attendance.checkOut(session, moment, evidence);
     return { accepted: true, operationId, outboxId: row.outboxId };
   }
 

@@ -137,6 +137,21 @@ export function absenceBeforeCheckout({ timing, breakGraceMs }: PresenceRules): 
   return Math.max(timing.outsideMinDurationMs + timing.postCheckoutConfirmationMs, breakGraceMs);
 }
 
+function placementAtWork({ projectId, site }: OpenPlace, sighting: Sighting, sites: Site[]): Placement {
+  const places = worksitesOf(projectId, sites);
+  return placementAtAny(places.length > 0 || !site ? places : [site], sighting);
+}
+
+/** On a round trip the worker is at work wherever he is. */
+export function mayBeAtWork(
+  session: OpenPlace & { automationLifecycleKind: string },
+  sighting: Sighting,
+  sites: Site[],
+): boolean {
+  const isUnderWay = session.automationLifecycleKind === 'boundary_roundtrip';
+  return isUnderWay || placementAtWork(session, sighting, sites) !== 'outside';
+}
+
 /**
  * Attendance at work sites: a session begins where the worker stays and ends when they stay away.
  * Both are booked at the moment at which they were first seen there, not when the core became sure.
@@ -151,8 +166,7 @@ export function watchWorksites(
   const worksites = sites.filter((site) => site.role === 'worksite');
   if (!session) return watchForArrival(presence, sighting, worksites, rules);
 
-  const places = worksitesOf(session.projectId, sites);
-  const placement = placementAtAny(places.length > 0 || !session.site ? places : [session.site], sighting);
+  const placement = placementAtWork(session, sighting, sites);
   const seenThere: Decision[] = placement === 'inside' && !session.wasSeenThere ? [{ kind: 'seen_there' }] : [];
   const departure = session.wasSeenThere ? nextDeparture(presence, placement, sighting.at) : null;
   const elsewhere = mayBeginAt(worksites, rules).filter((site) => site.projectId !== session.projectId);

@@ -72,9 +72,10 @@ export function findNeedlessReviews(office: Office): string[] {
 
 /** Whatever waits for a decision stands there once, at the office as on the phone. */
 export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayInReview }: Says): string[] {
-  const atOffice = office
-    .reviews()
-    .map(({ operation }) => ({ visit: `${operation.mobileSessionId}`, what: operation.eventType }));
+  const atOffice = [
+    ...office.reviews().map(({ operation }) => ({ visit: `${operation.mobileSessionId}`, what: operation.eventType })),
+    ...office.unprovenVisits().map((visit) => ({ visit, what: 'unproven' })),
+  ];
   const isTwice = (list: Says['reviews']) => new Set(list.map((one) => JSON.stringify(one))).size < list.length;
   const visitsIn = (list: Says['reviews']) => new Set(list.map(({ visit }) => visit)).size;
   const wrong: string[] = [];

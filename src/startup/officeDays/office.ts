@@ -172,6 +172,19 @@ export class Office {
     return this.entries().some(({ payrollStatus }) => payrollStatus === 'blocked_review');
   }
 
+  /** Visits that it has booked as his phone told them, which had marked that nothing proves them. */
+  unprovenVisits(): string[] {
+    const isMarked = ({ _id }: Entry) =>
+      this.backend.change((db) =>
+        db.first(
+          'attendanceReceipts',
+          (told) => told.serverEntryId === _id && told.operation.payload.requiresReview === true,
+        ),
+      ) !== null;
+    const blocked = this.entries().filter(({ payrollStatus }) => payrollStatus === 'blocked_review');
+    return blocked.filter(isMarked).map(({ mobileSessionId }) => `${mobileSessionId}`);
+  }
+
   /** Visits of which something waits for a decision, as far as the phone has told of them. */
   stretchesInReview(): { from: number; until: number }[] {
     const waiting = new Set(this.reviews().map(({ operation }) => operation.mobileSessionId));

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { EntryVerdict } from '../../../backend/controls/payroll';
 import type { ReviewDecision } from '../../../backend/schema';
-import { dayOf, stretch } from '../format';
+import { dayOf, stretch, timeOf } from '../format';
 import { backend } from '../links';
 import { Card, Lines, Select, Switch } from '../pieces';
 import type { CardProps } from '../readings';
@@ -72,7 +72,7 @@ export function HoursCard({ workerId, reading, backendReading, act }: CardProps)
           .map((entry) => ({
             key: entry._id,
             title: entry.projectName,
-            detail: stretch(entry.checkIn, entry.checkOut),
+            detail: `${stretch(entry.checkIn, entry.checkOut)}${entry.lastSeenAt ? `, last seen at ${timeOf(entry.lastSeenAt)}` : ''}`,
             state: entry.payrollStatus === 'none' ? entry.operationalState : entry.payrollStatus.replaceAll('_', ' '),
             isGood: entry.payrollStatus === 'approved' || entry.payrollStatus === 'locked_paid',
             buttons: buttonsOf(entry),
