@@ -1,4 +1,4 @@
-import { closeEntry, openEntry } from '@simulator/backend/rules/entries';
+import { closeEntry, openEntry } from '@simulator/backend/rules/toldVisits';
 import { timeOf } from '@simulator/panel/page/format';
 import { until } from '@simulator/testing/until';
 import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';

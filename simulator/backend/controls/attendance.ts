@@ -1,8 +1,9 @@
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { changeEntry, openEntry, openEntryOf, withdrawEntry } from '../rules/entries';
+import { changeEntry, openEntryOf, withdrawEntry } from '../rules/entries';
 import { isAwaitingDecision, resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
-import type { ReviewDecision } from '../schema';
+import { correctArrival, openEntry, settle } from '../rules/toldVisits';
+import type { ReviewDecision, TimeEntry } from '../schema';
 import type { Document } from '../store';
 import type { ControlParts } from './parts';
 
@@ -45,22 +46,23 @@ export function attendanceControls({ store, now }: ControlParts) {
       store.transact((db) => {
         const entry = entryWith(db.get('timeEntries', entryId));
         const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
-        return changeEntry(db, entry, {
+        if (times.checkOut === undefined) correctArrival(db, entry, times.checkIn);
+        const ended = { operationalState: 'closed', status: 'completed', approvedAt: now(), payrollStatus: 'approved' };
+        changeEntry(db, entry, {
           ...times,
-          ...(times.checkOut !== undefined && {
-            operationalState: 'closed',
-            status: 'completed',
-            approvedAt: now(),
-            payrollStatus: 'approved',
-          }),
+          ...(times.checkOut !== undefined && (ended as Partial<TimeEntry>)),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
         });
+        settle(db, entry.workerId);
+        return db.get('timeEntries', entryId)!;
       }),
     /** The office takes a visit back, perhaps in favour of another. */
     withdrawEntry: ({ entryId, replacementEntryId = null }: { entryId: string; replacementEntryId?: string | null }) =>
-      store.transact((db) =>
-        withdrawEntry(db, entryWith(db.get('timeEntries', entryId)), db.get('timeEntries', replacementEntryId)),
-      ),
+      store.transact((db) => {
+        const entry = entryWith(db.get('timeEntries', entryId));
+        withdrawEntry(db, entry, db.get('timeEntries', replacementEntryId));
+        settle(db, entry.workerId);
+      }),
   };
 }
 

@@ -1,7 +1,7 @@
 import { monthOfDay } from '@/utils/calendarMonth';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { closeEntry, openEntry } from '../rules/entries';
 import { shiftsOfDay } from '../rules/schedule';
+import { closeEntry, openEntry } from '../rules/toldVisits';
 import { enterLeaveDay } from '../rules/workedHours';
 import type { Document, Writer } from '../store';
 import { DEMONSTRATION } from './ids';

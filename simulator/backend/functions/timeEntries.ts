@@ -1,10 +1,10 @@
 import { type Infer, v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
 import { workersSeenBy } from '../rules/access';
-import { checkInProblem, checkOutProblem, closeEntry, openEntry, openEntryOf, todaysEntries } from '../rules/entries';
+import { checkInProblem, checkOutProblem, openEntryOf, todaysEntries } from '../rules/entries';
 import { answerOnce } from '../rules/givenAnswers';
-import { settleDeparture } from '../rules/receipts';
 import { requireSession, type SignedIn } from '../rules/sessions';
+import { arrivalAt, closeEntry, openEntry, standingEntry } from '../rules/toldVisits';
 
 const visit = {
   companyId: v.optional(v.string()),
@@ -52,14 +52,15 @@ export const checkOut = mutation({
     const { db, now } = context;
     const { worker } = ownerOf(context, args);
     return onlyOnce(context, 'timeEntries:checkOut', args, worker._id, () => {
-      const entry = db.get('timeEntries', args.id);
+      const entry = standingEntry(db, args.id);
       if (entry?.workerId !== worker._id || entry.withdrawn) throw refusal('entry_not_found', 'Entry not found');
       if (entry.operationalState === 'closed') throw refusal('already_checked_out', 'Already checked out');
       const at = args.checkOutTime ?? now;
-      const problem = checkOutProblem(entry, at, now);
+      const problem = checkOutProblem(arrivalAt(db, db.get('timeEntries', args.id)!), at, now);
       if (problem) throw refusal(problem.code, problem.message);
-      settleDeparture(db, closeEntry(db, entry, { ...args, at }));
-      return { entryId: entry._id, success: true };
+      // By the arrival that this phone has told, whatever others have told since.
+      const { _id: entryId } = closeEntry(db, db.get('timeEntries', args.id)!, { ...args, at });
+      return { entryId, success: true };
     });
   },
 });

@@ -38,10 +38,10 @@ export function workerSpokenFor(db: Reader, sender: Worker, operation: Attendanc
 
 /** Whoever has come by the kiosk leaves by it, also when he is no longer on the roster. */
 function hasComeByKiosk(db: Reader, { companyId, workerId, mobileSessionId }: AttendanceOperation): boolean {
-  const isThisVisit = (entry: Document<'timeEntries'>) =>
-    entry.companyId === companyId &&
-    entry.workerId === workerId &&
-    entry.source === 'kiosk' &&
-    entry.mobileSessionId === mobileSessionId;
-  return Boolean(mobileSessionId) && db.first('timeEntries', isThisVisit) !== null;
+  const isThisVisit = (told: Document<'toldVisits'>) =>
+    told.companyId === companyId &&
+    told.workerId === workerId &&
+    told.witness === 'kiosk' &&
+    told.mobileSessionId === mobileSessionId;
+  return Boolean(mobileSessionId) && db.first('toldVisits', isThisVisit) !== null;
 }

@@ -1,41 +1,28 @@
 import { isRecord } from '@/utils/plainData';
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
-import {
-  bookedBesides,
-  bookedDuring,
-  changeEntry,
-  checkInProblem,
-  checkOutProblem,
-  closeEntry,
-  countOnce,
-  giveWay,
-  isEndedByGuess,
-  isOtherBooking,
-  isOthersBooking,
-  isSameMoment,
-  isTakenBack,
-  liesWithin,
-  type OfTwo,
-  openEntry,
-  openEntryOf,
-  toldTwice,
-  withdrawEntry,
-} from './entries';
+import { changeEntry, checkInProblem, checkOutProblem, isDecided, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
+import {
+  decidedHoursOf,
+  entryOf,
+  isArrivalOf,
+  isFree,
+  isSameMoment,
+  leave,
+  type Telling,
+  type Told,
+  tell,
+  visitOf,
+} from './toldVisits';
 
 type Receipt = Document<'attendanceReceipts'>;
 type Entry = Document<'timeEntries'>;
 
-const ENDED = 'entry_already_closed';
 const MOVED = 'attendance_authority_moved';
-const BOOKED = 'office_booked_visit';
-const BOOKED_MESSAGE = 'The office has booked a visit of this time itself, or has it from elsewhere';
-
-const isPaid = ({ payrollStatus }: Entry) => payrollStatus === 'locked_paid';
 
 export const isAwaitingDecision = ({ status, reviewResolution }: Receipt) =>
   status === 'needs_review' && !reviewResolution;
@@ -93,13 +80,8 @@ export function resolveReview(
   now: number,
 ): Receipt {
   const operationApplied = decision === 'adopt_phone' || decision === 'integrity_review';
-  const serverEntryId = operationApplied ? adopt(db, receipt.operation) : receipt.serverEntryId;
-  if (operationApplied) replaceBooked(db, serverEntryId);
-  else if (receipt.operation.eventType === 'checkout_update') {
-    if (receipt.errorCode === BOOKED) keepBooked(db, receipt.operation);
-    if (receipt.errorCode === ENDED) keepEnd(db, receipt.operation);
-  }
-  awaitEnd(db, operationApplied ? decidedDepartureOf(db, receipt.operation) : receipt);
+  const serverEntryId = operationApplied ? adopt(db, receipt.operation, now) : receipt.serverEntryId;
+  if (!operationApplied && receipt.errorCode !== MOVED) awaitEnd(db, receipt, now);
   const revision = (receipt.reviewResolution?.revision ?? 0) + 1;
   return db.patch('attendanceReceipts', receipt._id, {
     serverEntryId,
@@ -132,9 +114,9 @@ function judge(
     case 'checkin_create':
       return judgeCheckIn(db, worker, operation, now);
     case 'checkout_update':
-      return askedOnce(db, operation, judgeCheckOut(db, operation, now));
+      return judgeCheckOut(db, operation, now);
     case 'session_interrupted':
-      return judgeInterruption(db, operation);
+      return judgeInterruption(db, operation, now);
     default:
       return review('unsupported_receipt_event_type', `Unknown event type ${operation.eventType}`);
   }
@@ -148,97 +130,77 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const project = projectOf(db, operation);
   if (!project) return review('invalid_project', 'The firm has no such site');
 
-  const byDirectRoad = db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation));
+  const isOwn = ({ workerId }: { workerId: string }) => workerId === worker._id;
+  const byDirectRoad = db.first('toldVisits', (one) => isOwn(one) && one.came.operationId === operation.operationId);
   if (byDirectRoad) return applied(byDirectRoad);
-  const details = detailsOf(operation);
-  const told = { workerId: worker._id, projectId: project._id, checkIn: at, source: details.source };
-  const toldElsewhere = toldTwice(db, told);
-  if (toldElsewhere) return applied(toldElsewhere);
-  if (toldTwice(db, told, isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
-  const open = openEntryOf(db, worker._id);
+  const visit = visitOf({ worker, project, at, ...detailsOf(operation), ...doubtIn(operation) });
+  const decided = decidedHoursOf(db, visit);
+  if (decided) return applied(tell(db, { ...visit, entryId: decided._id }));
+
+  const isTakenBack = (one: Entry) =>
+    isOwn(one) && one.withdrawn?.replacementEntryId === null && !isOfficesOwn(one) && isArrivalOf(db, one, visit);
+  if (db.first('timeEntries', isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
+  /** Another witness of the same visit contradicts nothing. */
+  const isOther = (one: Entry) =>
+    isOwn(one) &&
+    !one.withdrawn &&
+    one.operationalState === 'active' &&
+    (one.projectId !== project._id ||
+      db.first('toldVisits', (told) => told.entryId === one._id && isSupplanted(told, visit)));
+  const open = db.first('timeEntries', (one) => !!isOther(one));
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  if (bookedBesides(db, told).length > 0 || hadLeftUnseen(db, told)) return review(BOOKED, BOOKED_MESSAGE);
-  return applied(openEntry(db, { worker, project, at, ...details, ...doubtIn(operation) }));
+  return applied(tell(db, visit));
+}
+
+/** The same witness tells of another visit before it has told the end of this one. */
+function isSupplanted({ witness, came, left, lost }: Told, next: Pick<Told, 'witness' | 'came'>): boolean {
+  return witness === next.witness && !left && !lost && came.at < next.came.at && !isSameMoment(came.at, next.came.at);
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
-  const entry = entryOfVisit(db, operation);
-  if (!entry) return withoutEntry(db, operation);
+  const visit = visitToldBy(db, operation);
+  if (!visit) return withoutEntry(db, operation);
   const at = checkOutTimeOf(operation);
   if (at === null) return review('checkout_time_missing', 'The check-out has no time');
-  const problem = checkOutProblem(entry, at, now);
+  const problem = checkOutProblem(visit.came.at, at, now);
   if (problem) return review(problem.code, problem.message);
-  if (entry.operationalState === 'closed') {
-    const isRepeat = entry.checkOutOperationId === operation.operationId;
-    const isToldTwice = isSameMoment(entry.checkOut, at) && isEndedElsewhere(db, entry, operation);
-    if (isRepeat || isToldTwice) return applied(entry);
-    return review(ENDED, 'The visit was already closed');
-  }
-  const { resolvesInterruptionOperationId } = operation.payload;
-  if (entry.operationalState === 'interrupted' && resolvesInterruptionOperationId !== entry.interruptionOperationId) {
+  if (visit.lost && !visit.left && operation.payload.resolvesInterruptionOperationId !== visit.lost.operationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
-  const ended = { ...entry, checkOut: at };
-  if (bookedDuring(db, ended).some(isPaid) || bookedBesides(db, ended).length > 0) {
-    // The worker has left, whatever becomes of these hours: he must be able to come again.
-    interrupt(db, entry, { ...operation, payload: { interruptedAt: at, interruptionReason: BOOKED } });
-    return review(BOOKED, BOOKED_MESSAGE);
-  }
-  const closed = closeEntry(db, entry, { at, ...checkOutDetailsOf(operation), ...doubtIn(operation) });
-  settleDeparture(db, closed);
-  return applied(closed);
+  const left = { at, ...checkOutDetailsOf(operation), ...doubtIn(operation) };
+  const isNew = isFree(db, visit);
+  const official = isNew ? decidedHoursOf(db, { ...visit, left }) : entryOf(db, visit);
+  const told = leave(db, visit, left);
+  // The phone goes on with the entry that it was told with the arrival, also where its hours stand in another by now.
+  const arrival = receivedWith(db, operation).find((one) => one.operation.eventType === 'checkin_create');
+  const answer = applied({ ...told, entryId: operation.serverEntryId ?? arrival?.serverEntryId ?? told.entryId });
+  if (!official) return answer;
+  const isAgreed = isSameMoment(official.checkOut ?? 0, at) && (!isNew || isSameMoment(official.checkIn, told.came.at));
+  if ((isAgreed && !official.withdrawn) || isAskedAbout(db, official)) return answer;
+  return official.withdrawn
+    ? withoutEntry(db, operation)
+    : review('entry_already_closed', 'The office has other hours of this time');
 }
 
-/**
- * Has no minute of a visit count twice that its worker has ended, by whichever road he told of it. Where it would give way
- * to hours that a person may still shorten, both stay until he has decided: what gave way does not come back.
- */
-export function settleDeparture(db: Writer, ended: Entry): void {
-  const holds: OfTwo = (booked, visit) => isPaid(booked) && !liesWithin(booked, visit);
-  const isSettled: OfTwo = (booked, visit) => {
-    const wouldGiveWay = holds(booked, visit) || liesWithin(visit, booked);
-    return isOtherBooking(booked, visit) && !(wouldGiveWay && mayEndEarlier(db, booked));
-  };
-  countOnce(db, ended, isSettled, holds);
+/** A person decides on the office's hours once, whoever else tells of them. */
+function isAskedAbout(db: Reader, official: Entry): boolean {
+  const isAbout = ({ workerId, status, operation }: Receipt) =>
+    workerId === official.workerId &&
+    status === 'needs_review' &&
+    operation.eventType === 'checkout_update' &&
+    visitToldBy(db, operation)?.entryId === official._id;
+  return db.first('attendanceReceipts', isAbout) !== null;
 }
 
-/** The office has ended the visit by guess, and no person has held to that yet. By the direct road nobody is asked. */
-function mayEndEarlier(db: Reader, visit: Entry): boolean {
-  const isArrival = ({ workerId, operation }: Receipt) =>
-    workerId === visit.workerId && operation.operationId === visit.checkInOperationId;
-  const isKept = ({ reviewResolution }: Receipt) => reviewResolution?.operationApplied === false;
-  const isAskedAbout = isEndedByGuess(visit) && db.first('attendanceReceipts', isArrival) !== null;
-  return isAskedAbout && !refusedEndsOf(db, visit).some(isKept);
-}
-
-/** Of one departure both kiosk and phone may tell. A person decides about it by the word of the first. */
-function askedOnce(db: Reader, operation: AttendanceOperation, verdict: Verdict): Verdict {
-  if (verdict.status !== 'needs_review') return verdict;
-  const entryOf = (left: AttendanceOperation) => left.serverEntryId ?? arrivalOf(db, left)?.serverEntryId;
-  const serverEntryId = entryOf(operation);
-  const at = checkOutTimeOf(operation);
-  if (!serverEntryId || at === null) return verdict;
-  const isSameDeparture = (receipt: Receipt) =>
-    isAwaitingDecision(receipt) &&
-    receipt.workerId === operation.workerId &&
-    receipt.operation.eventType === 'checkout_update' &&
-    receipt.operation.mobileSessionId !== operation.mobileSessionId &&
-    entryOf(receipt.operation) === serverEntryId &&
-    isSameMoment(checkOutTimeOf(receipt.operation) ?? undefined, at);
-  return db.first('attendanceReceipts', isSameDeparture) ? { status: 'applied', serverEntryId } : verdict;
-}
-
-function judgeInterruption(db: Writer, operation: AttendanceOperation): Verdict {
-  const entry = entryOfVisit(db, operation);
-  if (!entry) return withoutEntry(db, operation);
-  if (entry.operationalState === 'closed') return review(ENDED, 'The visit was already closed');
-  if (entry.operationalState === 'interrupted') return applied(entry);
-  return applied(interrupt(db, entry, operation));
+function judgeInterruption(db: Writer, operation: AttendanceOperation, now: number): Verdict {
+  const visit = visitToldBy(db, operation);
+  if (!visit || entryOf(db, visit)?.withdrawn) return withoutEntry(db, operation);
+  return applied(tell(db, { ...visit, lost: interruptionOf(operation, now) }));
 }
 
 /** The check-in may still be on its way, or wait for a person itself. One that the office has taken back was received. */
 function withoutEntry(db: Reader, operation: AttendanceOperation): Verdict {
-  if (operation.serverEntryId || arrivalOf(db, operation))
+  if (operation.serverEntryId || receivedWith(db, operation).length > 0)
     return review('checkin_needs_review', 'The check-in of this visit waits for a decision');
   return {
     status: 'retry_later',
@@ -247,110 +209,76 @@ function withoutEntry(db: Reader, operation: AttendanceOperation): Verdict {
   };
 }
 
-/** Books what the phone recorded, over whatever the official record holds of this visit. */
-function adopt(db: Writer, operation: AttendanceOperation): string {
+/**
+ * What was told counts now, and the hours on which the office had decided follow from it like all others. A person
+ * decides on a visit, whichever end of it stood in review.
+ */
+function adopt(db: Writer, operation: AttendanceOperation, now: number): string {
+  const received = receivedWith(db, operation).map((one) => one.operation);
+  const others = received.filter(({ eventType }) => eventType !== operation.eventType);
+  const arrival = others.find(({ eventType }) => eventType === 'checkin_create') ?? operation;
+  let visit = visitToldBy(db, operation) ?? visitBegunBy(db, arrival);
+  for (const one of [...others, operation]) visit = { ...visit, ...toldBy(db, one, visit, now) };
+  const official = entryOf(db, visit);
+  const isBookedByOffice = official !== null && isDecided(official) && giveUp(db, official);
+  if (official?.withdrawn)
+    for (const one of visitsOf(db, official)) db.patch('toldVisits', one._id, { entryId: undefined });
+  const { entryId } = tell(db, { ...visit, entryId: official?.withdrawn ? undefined : visit.entryId });
+  if (isBookedByOffice) withdrawEntry(db, db.get('timeEntries', official._id)!, db.get('timeEntries', entryId));
+  return entryId!;
+}
+
+const visitsOf = (db: Reader, { _id }: Entry) => db.all('toldVisits', ({ entryId }) => entryId === _id);
+
+/** All that was received of the operation's visit. */
+function receivedWith(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt[] {
+  const isOfVisit = ({ operation }: Receipt) =>
+    operation.workerId === workerId && operation.mobileSessionId === mobileSessionId;
+  return db.all('attendanceReceipts', isOfVisit);
+}
+
+function visitBegunBy(db: Reader, operation: AttendanceOperation): Telling {
   const worker = db.get('workers', operation.workerId);
   const project = projectOf(db, operation);
-  const checkIn = checkInTimeOf(operation);
-  const checkOut = checkOutTimeOf(operation);
-  const found =
-    entryOfVisit(db, operation) ??
-    db.first('timeEntries', (entry) => isEntryOfCheckIn(entry, operation) || isSameArrival(entry, operation));
-  // Whoever had left before he came by the kiosk was there twice.
-  let current = found && checkOut !== null && checkOut < found.checkIn ? null : found;
-  if (!current) {
-    if (!worker || !project || checkIn === null)
-      throw new Error('The phone does not say where or when the visit began');
-    // Its arrival may be adopted later, and has to find what the departure opens here.
-    const told = arrivalOf(db, operation)?.operation ?? operation;
-    current = openEntry(db, { worker, project, at: checkIn, ...detailsOf(told) });
+  const at = checkInTimeOf(operation);
+  if (!worker || !project || at === null) throw new Error('The phone does not say where or when the visit began');
+  return visitOf({ worker, project, at, ...detailsOf(operation) });
+}
+
+function toldBy(db: Reader, operation: AttendanceOperation, { came }: Telling, now: number): Partial<Telling> {
+  const [cameAt, leftAt] = [checkInTimeOf(operation), checkOutTimeOf(operation)];
+  if (operation.eventType === 'session_interrupted') return { lost: interruptionOf(operation, now) };
+  if (operation.eventType !== 'checkout_update' || leftAt === null) {
+    const project = projectOf(db, operation);
+    return { came: { ...came, at: cameAt ?? came.at }, ...(project && { projectId: project._id }) };
   }
-  if (operation.eventType === 'session_interrupted') return interrupt(db, current, operation)._id;
-  if (operation.eventType === 'checkout_update' && checkOut !== null) {
-    return closeEntry(db, current, { at: checkOut, ...checkOutDetailsOf(operation), isUnproven: false })._id;
+  const at = Math.min(came.at, cameAt ?? leftAt, leftAt);
+  return { came: { ...came, at }, left: { at: leftAt, ...checkOutDetailsOf(operation) } };
+}
+
+/**
+ * The office's own booking makes way for what others have told: then this answers true. Where nobody has told when he
+ * left, the office's guess holds, or until he came again.
+ */
+function giveUp(db: Writer, official: Entry): boolean {
+  changeEntry(db, official, { payrollStatus: 'eligible' });
+  const ofEntry = visitsOf(db, official);
+  const isBookedByOffice = isOfficesOwn(official) && ofEntry.some(({ witness }) => witness !== 'office');
+  const all = db.all('toldVisits', ({ workerId }) => workerId === official.workerId);
+  for (const { _id, witness, came, left } of ofEntry) {
+    const cameAgain = all.filter((one) => one.came.at > came.at && !isSameMoment(one.came.at, came.at));
+    const at = Math.min(official.checkOut!, ...cameAgain.map((one) => one.came.at));
+    if (isBookedByOffice && witness === 'office') db.remove('toldVisits', _id);
+    else if (!left) db.patch('toldVisits', _id, { left: { at } });
   }
-  return changeEntry(db, current, {
-    ...(checkIn !== null && { checkIn }),
-    ...(project && { projectId: project._id, projectName: project.name }),
-  })._id;
+  return isBookedByOffice;
 }
 
-/** The phone's version takes the place of what others have booked, as far as they tell of one time: both would be paid. */
-function replaceBooked(db: Writer, entryId: string | undefined): void {
-  const entry = db.get('timeEntries', entryId);
-  if (!entry || entry.withdrawn) return;
-  for (const booked of bookedBesides(db, entry)) {
-    // Its end may still wait for a decision, and until then the office's hours are all there are.
-    if (entry.checkOut === undefined && booked.checkOut !== undefined) continue;
-    // Whoever had told that he left before he came again was there twice.
-    const isEarlierEnd = ({ operation }: Receipt) => Number(checkOutTimeOf(operation)) <= entry.checkIn;
-    const hadLeft = isEndedByGuess(booked) || refusedEndsOf(db, booked).some(isEarlierEnd);
-    if (hadLeft && booked.checkIn < entry.checkIn) giveWay(db, booked, entry);
-    else withdrawEntry(db, booked, entry);
-  }
-  // What was adopted may be longer than what the same teller had told of it before.
-  const isSettled: OfTwo = (booked, told) =>
-    isOtherBooking(booked, told) && !refusedEndsOf(db, booked).some(isAwaitingDecision);
-  countOnce(db, entry, isSettled);
-}
-
-/** Booked hours stay as they are, and the phone's visit where it is another one, as far as it lies beside them. */
-function keepBooked(db: Writer, departure: AttendanceOperation): void {
-  const visit = entryOfVisit(db, departure);
-  if (!visit) return;
-  const { interruptedAt: at } = visit;
-  const [booked] = bookedBesides(db, { ...visit, checkOut: at });
-  if (booked) withdrawEntry(db, visit, booked);
-  else if (visit.operationalState === 'interrupted' && at !== undefined) {
-    const closed = closeEntry(db, visit, { at, ...checkOutDetailsOf(departure) });
-    countOnce(db, closed, isOthersBooking, () => true);
-  }
-}
-
-/** The office's end counts, and what he has told of that time since would be paid again. */
-function keepEnd(db: Writer, departure: AttendanceOperation): void {
-  const visit = entryOfVisit(db, departure);
-  const isOver: OfTwo = (booked, told) => booked.checkOut !== undefined && isOtherBooking(booked, told);
-  if (visit) countOnce(db, visit, isOver, isPaid);
-}
-
-/** Whoever has left is not at work, though his visit has no end yet: the office has to say when. */
-function awaitEnd(db: Writer, departure: Receipt | null): void {
-  // Of a visit that has moved to a new phone the old one knows no end.
-  if (departure?.operation.eventType !== 'checkout_update' || departure.errorCode === MOVED) return;
-  const { operation, errorCode } = departure;
-  const visit = entryOfVisit(db, operation);
-  if (visit?.operationalState !== 'active' || visit.mobileSessionId !== operation.mobileSessionId) return;
-  const payload = { interruptedAt: checkOutTimeOf(operation), interruptionReason: errorCode };
-  interrupt(db, visit, { ...operation, payload });
-}
-
-function decidedDepartureOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
-  const isDecided = ({ operation, reviewResolution }: Receipt) =>
-    operation.workerId === workerId &&
-    operation.mobileSessionId === mobileSessionId &&
-    operation.eventType === 'checkout_update' &&
-    reviewResolution !== undefined;
-  return db.first('attendanceReceipts', isDecided);
-}
-
-/** His departures from a visit that the office had ended by then. */
-function refusedEndsOf(db: Reader, visit: Entry): Receipt[] {
-  const isItsEnd = ({ workerId, operation, errorCode }: Receipt) =>
-    workerId === visit.workerId &&
-    operation.eventType === 'checkout_update' &&
-    errorCode === ENDED &&
-    entryOfVisit(db, operation)?._id === visit._id;
-  return db.all('attendanceReceipts', isItsEnd);
-}
-
-function interrupt(db: Writer, entry: Entry, { operationId, payload }: AttendanceOperation): Entry {
-  return changeEntry(db, entry, {
-    operationalState: 'interrupted',
-    interruptionOperationId: operationId,
-    interruptedAt: numberIn(payload, ['interruptedAt']) ?? undefined,
-    interruptionReason: textIn(payload, 'interruptionReason'),
-  });
+/** Whoever has left is not at work, though nobody knows when: the office has to say it. */
+function awaitEnd(db: Writer, { operation, errorCode: reason }: Receipt, now: number): void {
+  const visit = operation.eventType === 'checkout_update' ? visitToldBy(db, operation) : null;
+  if (!visit || visit.left || entryOf(db, visit)?.operationalState !== 'active') return;
+  tell(db, { ...visit, lost: { at: checkOutTimeOf(operation) ?? now, operationId: operation.operationId, reason } });
 }
 
 function findReceipt(db: Reader, operation: AttendanceOperation): Receipt | null {
@@ -375,69 +303,18 @@ function isReusedIdentity(db: Reader, { workerId, idempotencyKey, operationId }:
   return reused !== null;
 }
 
-function entryOfVisit(db: Reader, operation: AttendanceOperation): Entry | null {
-  const { workerId, serverEntryId, mobileSessionId, mobileSegmentId } = operation;
-  const own = (entry: Entry) => entry.workerId === workerId && !entry.withdrawn;
-  if (serverEntryId) {
-    const named = db.get('timeEntries', serverEntryId);
-    return named && own(named) ? named : null;
-  }
-  const begun = db.first(
-    'timeEntries',
-    (entry) =>
-      own(entry) &&
-      entry.mobileSessionId === mobileSessionId &&
-      (!mobileSegmentId || !entry.mobileSegmentId || entry.mobileSegmentId === mobileSegmentId),
-  );
-  if (begun) return begun;
-  const toldElsewhere = db.get('timeEntries', arrivalOf(db, operation)?.serverEntryId);
-  return toldElsewhere && own(toldElsewhere) ? toldElsewhere : null;
-}
-
-/** By the kiosk where the worker's own phone tells of his departure now, or the other way round. */
-function isEndedElsewhere(
-  db: Reader,
-  entry: Entry,
-  { workerId, mobileSessionId }: Pick<Entry, 'workerId' | 'mobileSessionId'>,
-): boolean {
-  const departure = db.first(
-    'attendanceReceipts',
-    (receipt) => receipt.workerId === workerId && receipt.operation.operationId === entry.checkOutOperationId,
-  );
-  return departure !== null && departure.operation.mobileSessionId !== mobileSessionId;
-}
-
-/** He had left and come back before the other of kiosk and phone, which missed that, ended the whole visit. */
-function hadLeftUnseen(db: Reader, { workerId, checkIn }: Pick<Entry, 'workerId' | 'checkIn'>): boolean {
-  const isWhole = (entry: Entry) =>
-    entry.workerId === workerId &&
-    !entry.withdrawn &&
-    entry.checkIn < checkIn &&
-    checkIn < (entry.checkOut ?? 0) &&
-    !isSameMoment(entry.checkOut, checkIn) &&
-    isEndedElsewhere(db, entry, entry);
-  return db.first('timeEntries', isWhole) !== null;
-}
-
-function arrivalOf(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt | null {
-  return db.first(
-    'attendanceReceipts',
-    (receipt) =>
-      receipt.workerId === workerId &&
-      receipt.operation.eventType === 'checkin_create' &&
-      receipt.operation.mobileSessionId === mobileSessionId,
-  );
-}
-
-function isEntryOfCheckIn(entry: Entry, { workerId, operationId }: AttendanceOperation): boolean {
-  return entry.workerId === workerId && entry.checkInOperationId === operationId;
-}
-
-/** A replaced phone and the new one may tell the same visit under ids of their own. */
-function isSameArrival(entry: Entry, operation: AttendanceOperation): boolean {
-  const { workerId, projectId, withdrawn, checkIn } = entry;
-  const isOfSite = workerId === operation.workerId && projectId === operation.projectId;
-  return isOfSite && !withdrawn && checkIn === checkInTimeOf(operation);
+/** What was told of the operation's visit. One that the office or another phone has opened is known by its entry. */
+function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null {
+  const { workerId, serverEntryId, mobileSessionId, mobileSegmentId, payload } = operation;
+  if (serverEntryId && db.get('timeEntries', serverEntryId)?.workerId !== workerId) return null;
+  const ofSession = db.all('toldVisits', (one) => one.workerId === workerId && one.mobileSessionId === mobileSessionId);
+  const own = ofSession.find((one) => one.mobileSegmentId === mobileSegmentId) ?? ofSession[0];
+  if (own) return own;
+  const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === serverEntryId);
+  if (!serverEntryId || !named) return null;
+  const { _id, _creationTime, left, ...opened } = named;
+  const teller = payload.fallback_reason_code === 'kiosk_checkout' ? 'kiosk' : 'phone';
+  return { ...opened, mobileSessionId, mobileSegmentId, witness: named.witness === 'office' ? 'office' : teller };
 }
 
 function projectOf(db: Reader, { projectId, companyId }: AttendanceOperation): Document<'projects'> | null {
@@ -486,8 +363,13 @@ function textIn(payload: Record<string, unknown>, name: string): string | undefi
   return typeof value === 'string' && value.trim() ? value : undefined;
 }
 
-function applied(entry: Entry): Verdict {
-  return { status: 'applied', serverEntryId: entry._id };
+function interruptionOf({ operationId, payload }: AttendanceOperation, now: number) {
+  const at = numberIn(payload, ['interruptedAt']) ?? now;
+  return { at, operationId, reason: textIn(payload, 'interruptionReason') };
+}
+
+function applied({ entryId }: Told): Verdict {
+  return { status: 'applied', serverEntryId: entryId! };
 }
 
 function review(errorCode: string, errorMessage: string): Verdict {

@@ -6,7 +6,7 @@ import { anyApi } from 'convex/server';
 import { WebSocket } from 'ws';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { type Backend, createBackend, DEMONSTRATION } from '../index';
-import { closeEntry, openEntry } from './entries';
+import { closeEntry, openEntry } from './toldVisits';
 
 const { elena: workerId } = DEMONSTRATION.workers;
 const NOW = romaniaWallTimeToInstant('2026-03-20', 12);
@@ -47,9 +47,9 @@ const paginationOpts = { numItems: 50, cursor: null };
 
 test('a month tells of the worker’s own days what the office has made of them', async () => {
   const { judgeEntry, withdrawEntry, giveLeaveDay, setPayrollDayUpdating } = backend.controls;
-  work('2026-02-28', 23, 2);
-  judgeEntry({ entryId: work('2026-03-01', 0, 10), verdict: 'locked_paid' });
+  work('2026-02-28', 22, 2);
   judgeEntry({ entryId: work('2026-03-01', 1, 9), verdict: 'shadowed_by_canonical' });
+  judgeEntry({ entryId: work('2026-03-01', 0, 10), verdict: 'locked_paid' });
   judgeEntry({ entryId: work('2026-03-02', 20, 4), verdict: 'blocked_review' });
   withdrawEntry({ entryId: work('2026-03-03', 8, 8) });
   giveLeaveDay({ workerId, dayKey: '2026-03-04' });

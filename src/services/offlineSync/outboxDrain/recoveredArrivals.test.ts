@@ -77,7 +77,7 @@ test.each([0, 2])(
     replaceOfflineSyncPartners(connectAttendanceRecords());
     const token = await signIn();
     const engine = createEngine();
-    const [checkIn, checkOut] = [9.5, 3].map((ago) => clock.now() + (behind - ago) * HOUR);
+    const [checkIn, checkOut] = [9.5, 2.9].map((ago) => clock.now() + (behind - ago) * HOUR);
     await recordVisit({ checkIn: checkIn!, checkOut: checkOut! }, { source: 'kiosk' });
     await engine.pushOfflineV2Outbox();
     const paid = () =>

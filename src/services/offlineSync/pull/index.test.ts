@@ -1,5 +1,6 @@
 import '../testing/backendAddress';
-import { changeEntry, closeEntry } from '@simulator/backend/rules/entries';
+import { changeEntry } from '@simulator/backend/rules/entries';
+import { closeEntry } from '@simulator/backend/rules/toldVisits';
 import { until } from '@simulator/testing/until';
 import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';

@@ -21,6 +21,7 @@ const BACKEND_CALL_LIMIT = 15_000;
 /** It ends what hangs: on a busy machine an answer can take longer than the application would wait. */
 const PATIENCE_MS = 300_000;
 const LOOK_AGAIN_MS = 20;
+const SAMPLES_CLEARED_MS = 3 * 86_400_000;
 
 /**
  * The engine on the phone's real ledger, against a real deployment. Time passes when the test says so, and nobody waits
@@ -68,6 +69,11 @@ export function withSyncEngine() {
     });
     looking = setInterval(endLimitsOfLostCalls, LOOK_AGAIN_MS);
     backend.controls.liftFault();
+    // Nobody works twice at once: hours of the last days, of an earlier test or a sample, would count against a visit.
+    for (const { _id: entryId, checkIn, checkInOperationId, withdrawn } of backend.controls.listEntries()) {
+      const isOldSample = checkInOperationId.startsWith('past:') && checkIn < clock.now() - SAMPLES_CLEARED_MS;
+      if (!withdrawn && !isOldSample) backend.controls.withdrawEntry({ entryId });
+    }
     await offlineV2Store.clearAllData();
   });
   afterEach(() => {

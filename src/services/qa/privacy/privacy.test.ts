@@ -1,4 +1,4 @@
-import { closeEntry, openEntry } from '@simulator/backend/rules/entries';
+import { closeEntry, openEntry } from '@simulator/backend/rules/toldVisits';
 import type { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';

@@ -1,8 +1,9 @@
+import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { convex } from '@/services/foundation/convex';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
-import { COMPANY, ION, SITE } from '@/services/offlineSync/testing';
+import { COMPANY, ION } from '@/services/offlineSync/testing';
 import { connectAttendanceRecords } from '@/startup/attendanceRecords';
 import { useAuthStore } from '@/store/authStore';
 import { withRestores } from '../testing';
@@ -17,7 +18,7 @@ test('hours that the old phone sent after all, and that wait for the office, are
   const rows = await candidate.database.all<StoredRow>('SELECT * FROM outbox_v2 ORDER BY created_at');
   const operations = rows.map((row) => capturedReceiptOperation(row, candidate.scope));
   const { controls } = world.backend();
-  controls.openEntry({ workerId: ION, projectId: SITE });
+  controls.openEntry({ workerId: ION, projectId: DEMONSTRATION.sites.aviatiei });
   const { sessionToken } = useAuthStore.getState();
   await convex.mutation('attendanceMobileIngest:ingestBatch', { sessionToken, companyId: COMPANY, operations });
 

@@ -1,0 +1,197 @@
+import { join } from 'node:path';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { formatWorkerTime } from '@/utils/workerDate';
+import { attendanceControls } from '../controls/attendance';
+import type { ControlParts } from '../controls/parts';
+import { payrollControls } from '../controls/payroll';
+import { DEMONSTRATION, seedDemonstration } from '../demonstration';
+import type { AttendanceOperation } from '../schema';
+import { createStorage } from '../storage';
+import { Objects } from '../storage/objects';
+import { type Document, Store } from '../store';
+import presenceCases from './presence.cases.json';
+import { receiveOperation } from './receipts';
+import { requireSession, startSession } from './sessions';
+
+/** How a real backend's author can read the table stands in PEERS.md. */
+interface Case {
+  case: string;
+  /** In this order. What the office does, it does to the latest visit. */
+  first?: string[];
+  /** Each witness in its own order, and they among one another in every order. */
+  told: string[];
+  hours: string[];
+  asked?: string[];
+  adopted?: string[];
+  kept?: string[];
+}
+
+const { company, sites, workers } = DEMONSTRATION;
+const MONDAY = '2026-03-02';
+const DAYS = ['Mon', 'Tue'];
+const NOW = romaniaWallTimeToInstant(addDaysToKey(MONDAY, 2));
+const TABLES = ['timeEntries', 'toldVisits', 'attendanceReceipts'] as const;
+
+const folder = join(newTemporaryPhoneFolder(), 'backend');
+const store = new Store(folder, () => NOW);
+const objects = new Objects(join(folder, 'objects'));
+const storage = createStorage(
+  objects,
+  () => NOW,
+  () => '',
+);
+const parts = { store, now: () => NOW } as ControlParts;
+const office = { ...attendanceControls(parts), ...payrollControls(parts) };
+const signedIn = store.transact((db) => {
+  seedDemonstration(db, NOW, storage);
+  const signIn = (workerId: string) => {
+    const { token } = startSession(db, db.get('workers', workerId)!, workerId, NOW);
+    return requireSession({ db, now: NOW }, token);
+  };
+  return { phone: signIn(workers.ion), kiosk: signIn(workers.elena) };
+});
+afterAll(() => store.close());
+
+function timeOf(text: string): number {
+  const [time, day = 'Mon'] = text.split(' ').reverse() as [string, string?];
+  const [hours, minutes] = time.split(':').map(Number) as [number, number];
+  return romaniaWallTimeToInstant(addDaysToKey(MONDAY, DAYS.indexOf(day)), hours, minutes);
+}
+
+function textOf(time: number): string {
+  return `${toRomaniaDateKey(time) === MONDAY ? '' : 'Tue '}${formatWorkerTime(time)}`;
+}
+
+const entries = () => office.listEntries({ workerId: workers.ion }).filter(({ withdrawn }) => !withdrawn);
+
+/** Beside one another they are one time at work. */
+function worded(chosen: Document<'timeEntries'>[]): string[] {
+  const hours = chosen.map(({ checkIn, checkOut }) => ({ from: checkIn, until: checkOut })).reverse();
+  const joined: typeof hours = [];
+  for (const one of hours) {
+    const last = joined.at(-1);
+    if (last?.until !== undefined && last.until > one.from) throw new Error(`${textOf(one.from)} is counted twice`);
+    if (last?.until === one.from) last.until = one.until;
+    else joined.push(one);
+  }
+  return joined.map(({ from, until }) => `${textOf(from)}-${until === undefined ? '' : textOf(until)}`);
+}
+
+const isWaiting = ({ payrollStatus }: Document<'timeEntries'>) => payrollStatus === 'blocked_review';
+const hours = () =>
+  worded(
+    entries().filter(
+      (one) => !isWaiting(one) && one.payrollStatus !== 'rejected' && one.operationalState !== 'interrupted',
+    ),
+  );
+
+function asked(): string[] {
+  const inReview = office.listReviews().map(({ operation }) => {
+    const isOfVisit = (one: Document<'toldVisits'>) => one.mobileSessionId === operation.mobileSessionId;
+    return store.read((db) => db.first('toldVisits', isOfVisit)).value?.entryId;
+  });
+  return worded(entries().filter((one) => isWaiting(one) || inReview.includes(one._id)));
+}
+
+function decide(decision: 'adopt_phone' | 'keep_official'): void {
+  for (const { _id: receiptId } of office.listReviews()) office.resolveReview({ receiptId, decision });
+  for (const { _id: entryId } of entries().filter(isWaiting))
+    office.judgeEntry({ entryId, verdict: decision === 'adopt_phone' ? 'approved' : 'rejected' });
+}
+
+function act(step: string): void {
+  const [, verb, time = ''] = /^office (\w+) ?(.*)$/.exec(step)!;
+  const [latest] = entries();
+  const entryId = latest?._id ?? '';
+  const [from, until] = time.split('-').map(timeOf) as [number, number];
+  if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
+  else if (verb === 'withdrew') office.withdrawEntry({ entryId });
+  else if (verb === 'paid' || verb === 'approved')
+    office.judgeEntry({ entryId, verdict: verb === 'paid' ? 'locked_paid' : verb });
+  else if (verb === 'kept') decide('keep_official');
+  else {
+    const projectId = verb === 'booked' ? sites.aviatiei : sites.titan;
+    if (verb === 'moved') office.correctEntry({ entryId, checkOut: from });
+    const booked = office.openEntry({ workerId: workers.ion, projectId, checkIn: from });
+    if (until) office.correctEntry({ entryId: booked._id, checkOut: until });
+  }
+}
+
+function play(steps: string[]): void {
+  store.transact((db) => {
+    for (const table of TABLES) for (const { _id } of db.all(table)) db.remove(table, _id);
+  });
+  const visits = new Map<string, { id: string; came: number; lost?: string }>();
+  for (const step of steps) {
+    const [witness, what, ...rest] = step.split(' ') as [string, string, ...string[]];
+    if (witness === 'office') {
+      act(step);
+      continue;
+    }
+    const at = timeOf(rest.join(' '));
+    if (what === 'came') visits.set(witness, { id: `${witness} ${at}`, came: at });
+    const visit = visits.get(witness)!;
+    const { id, came, lost: resolvesInterruptionOperationId } = visit;
+    if (what === 'lost') visit.lost = step;
+    const isKiosk = witness === 'kiosk';
+    const [eventType, payload] = {
+      came: ['checkin_create', { check_in: at, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
+      left: [
+        'checkout_update',
+        {
+          check_in: came,
+          check_out: at,
+          resolvesInterruptionOperationId,
+          ...(isKiosk && { fallback_reason_code: 'kiosk_checkout' }),
+        },
+      ],
+      lost: ['session_interrupted', { interruptedAt: at, interruptionReason: 'tracking_lost' }],
+    }[what] as [string, Record<string, unknown>];
+    const operation: AttendanceOperation = {
+      operationId: step,
+      idempotencyKey: step,
+      companyId: company,
+      workerId: workers.ion,
+      projectId: sites.aviatiei,
+      eventType,
+      mobileSessionId: id,
+      mobileSegmentId: id,
+      transitionSeq: 1,
+      payloadHash: step,
+      payload,
+    };
+    const { status } = store.transact((db) =>
+      receiveOperation(db, signedIn[isKiosk ? 'kiosk' : 'phone'], operation, NOW),
+    );
+    expect(status).toMatch(/^(applied|needs_review)$/);
+  }
+}
+
+/** All orders in which the witnesses can tell it, each in its own. */
+function ordersOf(told: readonly string[]): string[][] {
+  if (told.length === 0) return [[]];
+  const witnesses = [...new Set(told.map((step) => step.split(' ')[0]!))];
+  return witnesses.flatMap((witness) => {
+    const next = told.findIndex((step) => step.startsWith(`${witness} `));
+    return ordersOf(told.toSpliced(next, 1)).map((rest) => [told[next]!, ...rest]);
+  });
+}
+
+test.each(presenceCases as Case[])('$case', ({ first = [], told, ...expected }) => {
+  for (const order of ordersOf(told)) {
+    const steps = [...first, ...order];
+    const after = (decision: 'adopt_phone' | 'keep_official') => {
+      play(steps);
+      decide(decision);
+      expect({ steps, decision, asked: asked() }).toEqual({ steps, decision, asked: [] });
+      return hours();
+    };
+    play(steps);
+    const found = { steps, hours: hours(), asked: asked() };
+    expect(found).toEqual({ steps, hours: expected.hours, asked: expected.asked ?? [] });
+    const decided = { steps, adopted: after('adopt_phone'), kept: after('keep_official') };
+    const { adopted = expected.hours, kept = expected.hours } = expected;
+    expect(decided).toEqual({ steps, adopted, kept });
+  }
+});

@@ -1,0 +1,123 @@
+import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+
+export interface Seen {
+  at: number;
+  /** Left out where the office has only guessed. */
+  operationId?: string;
+  location?: string;
+  notes?: string;
+  reason?: string;
+  /** Nothing proves it but his word: a person decides whether the hours are paid. */
+  isUnproven?: boolean;
+  /** On the site, before a departure that nothing proves. */
+  lastSeenAt?: number;
+}
+
+/** What one witness has told of one visit. */
+export interface ToldVisit {
+  witness: 'phone' | 'kiosk' | 'office';
+  came: Seen;
+  left?: Seen;
+  /** From then on the witness did not know whether he was there. */
+  lost?: Seen;
+}
+
+/** A time at work without a break. Without an end it goes on, or nobody knows its end. */
+export interface Stretch<Visit extends ToldVisit = ToldVisit> {
+  from: number;
+  end?: Seen;
+  lost?: Seen | 'unseen';
+  /** Those that began in it. */
+  visits: Visit[];
+  /** His phone had seen him leave, and long after that he left by the kiosk: a person has to say whether he was at work. */
+  disputedBy?: Visit;
+}
+
+interface Event<Visit extends ToldVisit> {
+  what: 'came' | 'left' | 'lost';
+  seen: Seen;
+  visit: Visit;
+}
+
+/** Whoever is away for so long comes back to another day's work. */
+const NIGHT_MS = 10 * 3_600_000;
+
+export const isOpen = ({ end, lost }: Stretch) => !end && !lost;
+
+/**
+ * What all witnesses tell of a worker at one site is one line of presence, in whichever order it arrives: of a run of
+ * arrivals the first counts, of a run of departures the last.
+ */
+export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): Stretch<Visit>[] {
+  const stretches: Stretch<Visit>[] = [];
+  const events = eventsOf(visits);
+  for (const event of events) {
+    const { seen, visit } = event;
+    const what = asHisPhoneSawIt(event, events);
+    const last = stretches.at(-1);
+    if (what !== 'came') depart(stretches, { ...event, what }, events);
+    else if (!last || !isOpen(last)) stretches.push({ from: seen.at, visits: [] });
+    else if (hadLeftUnseen(event, last)) {
+      last.lost = 'unseen';
+      stretches.push({ from: seen.at, visits: [] });
+    }
+    if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
+  }
+  return stretches;
+}
+
+function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visit>[] {
+  return [...visits]
+    .sort((one, other) => one.came.at - other.came.at)
+    .flatMap((visit): Event<Visit>[] => {
+      const { came, left, lost } = visit;
+      const arrival = { what: 'came', seen: came, visit } as const;
+      if (left) return [arrival, { what: 'left', seen: left, visit }];
+      return lost ? [arrival, { what: 'lost', seen: lost, visit }] : [arrival];
+    })
+    .sort((one, other) => one.seen.at - other.seen.at);
+}
+
+const apartMs = (one: Event<ToldVisit>, other: Event<ToldVisit>) => Math.abs(one.seen.at - other.seen.at);
+
+/**
+ * The kiosk knows only that he stood before it: whether he came or went it takes from the time before, and he may have
+ * passed it by then. His own phone, which saw him come or go about that time, knows better.
+ */
+function asHisPhoneSawIt(event: Event<ToldVisit>, events: readonly Event<ToldVisit>[]): Event<ToldVisit>['what'] {
+  const { what, visit } = event;
+  if (visit.witness !== 'kiosk' || (what === 'came' && visit.left && isOfOneDay(visit.came, visit.left))) return what;
+  const [nearest] = events
+    .filter((one) => one.visit.witness === 'phone' && one.what !== 'lost' && apartMs(one, event) <= NOTICED_WITHIN_MS)
+    .sort((one, other) => apartMs(one, event) - apartMs(other, event));
+  return nearest?.what ?? what;
+}
+
+const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
+
+/** Who comes again has left before, though the witness that tells of it has missed that. */
+function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
+  const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
+    !isOfOneDay(came, seen) || (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
+  return visits.some(isMissed);
+}
+
+function depart<Visit extends ToldVisit>(
+  stretches: Stretch<Visit>[],
+  { what, seen, visit }: Event<Visit>,
+  events: readonly Event<Visit>[],
+): void {
+  const last = stretches.at(-1);
+  if (!last || (what === 'lost' && !isOpen(last))) return;
+  if (what === 'lost') last.lost = seen;
+  else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
+  else if (isOfOneDay(last.end, seen) && !isWatched(seen, events)) {
+    stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
+  }
+}
+
+/** Another phone of his saw him there. */
+const isWatched = ({ at }: Seen, events: readonly Event<ToldVisit>[]) =>
+  events.some(({ what, seen, visit }) => {
+    return what === 'left' && visit.witness === 'phone' && visit.came.at < at && seen.at > at;
+  });

@@ -1,0 +1,262 @@
+import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import type { TimeEntry } from '../schema';
+import type { Document, Reader, Writer } from '../store';
+import { changeEntry, dayOf, isDecided, isOfficesOwn, nextChange, withdrawEntry } from './entries';
+import { presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
+
+declare module '../schema' {
+  interface Tables {
+    /** All that was told of each worker's visits, by whichever road. His entries follow from it. */
+    toldVisits: OfWorker &
+      ToldVisit & {
+        projectId: string;
+        mobileSessionId?: string;
+        mobileSegmentId?: string;
+        source: string;
+        /** Where its hours stand. */
+        entryId?: string;
+      };
+  }
+}
+
+type Entry = Document<'timeEntries'>;
+export type Told = Document<'toldVisits'>;
+/** Perhaps told for the first time. */
+export type Telling = Omit<Told, '_id' | '_creationTime'> & Partial<Told>;
+
+export interface CheckIn {
+  worker: Document<'workers'>;
+  project: Document<'projects'>;
+  at: number;
+  source: string;
+  operationId: string;
+  location?: string;
+  notes?: string;
+  mobileSessionId?: string;
+  mobileSegmentId?: string;
+  isUnproven?: boolean;
+}
+
+export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
+
+export function openEntry(db: Writer, arrival: CheckIn): Entry {
+  return entryOf(db, tell(db, visitOf(arrival)))!;
+}
+
+export function closeEntry(db: Writer, entry: Entry, departure: Seen): Entry {
+  return entryOf(db, leave(db, openingOf(db, entry), departure))!;
+}
+
+/** His visit may have turned out to be a part of another entry. */
+export function standingEntry(db: Reader, entryId: string | null): Entry | null {
+  const entry = db.get('timeEntries', entryId);
+  return entry?.withdrawn?.replacementEntryId ? standingEntry(db, entry.withdrawn.replacementEntryId) : entry;
+}
+
+/** As it was told: the entry may begin later, beside other hours. */
+export const arrivalAt = (db: Reader, entry: Entry) => openingOf(db, entry).came.at;
+
+function openingOf(db: Reader, { workerId, checkInOperationId }: Entry): Told {
+  const isOpening = (one: Told) => one.workerId === workerId && one.came.operationId === checkInOperationId;
+  return db.first('toldVisits', isOpening)!;
+}
+
+export function visitOf({ worker, project, at, operationId, location, notes, isUnproven, ...from }: CheckIn) {
+  const { source, mobileSessionId, mobileSegmentId } = from;
+  return {
+    companyId: worker.companyId,
+    workerId: worker._id,
+    projectId: project._id,
+    witness: source === 'kiosk' ? ('kiosk' as const) : isOfficesOwn(from) ? ('office' as const) : ('phone' as const),
+    source,
+    mobileSessionId,
+    mobileSegmentId,
+    came: { at, operationId, location, notes, isUnproven },
+  };
+}
+
+export const entryOf = (db: Reader, { entryId }: Pick<Told, 'entryId'>) => db.get('timeEntries', entryId);
+
+/** He has left. Told of hours on which the office has decided already, the visit is one with them. */
+export function leave(db: Writer, told: Telling, departure: Seen): Told {
+  const { at, operationId, location, notes, isUnproven, lastSeenAt } = departure;
+  const visit = { ...told, left: { at, operationId, location, notes, isUnproven, lastSeenAt } };
+  const decided = isFree(db, told) ? decidedHoursOf(db, visit) : null;
+  return tell(db, decided ? { ...visit, entryId: decided._id } : visit);
+}
+
+/** The office knows better when he came to a visit that goes on. */
+export function correctArrival(db: Writer, entry: Entry, at: number): void {
+  const visits = db.all('toldVisits', ({ entryId }) => entryId === entry._id);
+  for (const { _id, came } of visits) db.patch('toldVisits', _id, { came: { ...came, at } });
+}
+
+/** The visit as the office has decided on it. One that it has booked itself, round, is known by most of its time. */
+export function decidedHoursOf(db: Reader, visit: Telling): Entry | null {
+  const { workerId, came, left } = visit;
+  return db.first('timeEntries', (entry) => {
+    if (entry.workerId !== workerId || !isDecided(entry) || !isCounted(entry)) return false;
+    if (isArrivalOf(db, entry, visit)) return true;
+    const hours = { checkInTs: entry.checkIn, checkOutTs: entry.checkOut };
+    return !!left && isOfficesOwn(entry) && isMostlyWithin({ checkInTs: came.at, checkOutTs: left.at }, hours);
+  });
+}
+
+/** Two witnesses notice an arrival some minutes apart. Of one it is another arrival, unless a new phone tells it again. */
+export function isArrivalOf(db: Reader, { _id, projectId, checkIn, checkOut }: Entry, visit: Telling): boolean {
+  const { at } = visit.came;
+  const isPossible = projectId === visit.projectId && isSameMoment(checkIn, at) && !(checkOut && checkOut <= at);
+  const isOfSame = ({ entryId, witness }: Told) => entryId === _id && witness === visit.witness;
+  return isPossible && (checkIn === at || !db.first('toldVisits', isOfSame));
+}
+
+const isCounted = ({ payrollStatus }: Entry) => payrollStatus !== 'shadowed_by_canonical';
+
+/** Notes what was told, and brings the worker's entries to it. */
+export function tell(db: Writer, told: Telling): Told {
+  const { _id, _creationTime, ...fields } = told;
+  const visit = _id ? db.patch('toldVisits', _id, fields) : db.insert('toldVisits', fields);
+  settle(db, visit.workerId);
+  return db.get('toldVisits', visit._id)!;
+}
+
+/** No person has decided on the visit. What the office takes back of its own says nothing of what others have seen. */
+export function isFree(db: Reader, told: Telling): boolean {
+  const entry = entryOf(db, told);
+  if (!entry) return told.entryId === undefined;
+  return entry.withdrawn ? isOfficesOwn(entry) && told.witness !== 'office' : !isDecided(entry);
+}
+
+/**
+ * A worker's entries are the hours on which the office has decided, and beside them what all witnesses tell: the same, in
+ * whichever order it came, and no minute twice. An entry belongs to the arrival that opened it.
+ */
+export function settle(db: Writer, workerId: string): void {
+  const isOwn = (one: { workerId: string }) => one.workerId === workerId;
+  const told = db.all('toldVisits', isOwn);
+  const entries = db.all('timeEntries', isOwn);
+  const taken = entries.filter((one) => isDecided(one) && isCounted(one));
+  const known = entries.filter((one) => !isDecided(one) && one.withdrawn?.replacementEntryId !== null);
+  const kept = new Set<string>();
+  for (const stretch of stretchesOf(told.filter((one) => isFree(db, one)))) {
+    const { disputedBy, visits } = stretch;
+    const opening = visits.filter(({ came }) => isSameMoment(came.at, stretch.from)).map(({ came }) => came);
+    const operations = (disputedBy ? [disputedBy.left] : opening).map((seen) => seen?.operationId);
+    // The last part goes on, and keeps the entry.
+    const written = besides(stretch, taken)
+      .reverse()
+      .map((part) => {
+        const isSame = (one: Entry) => !kept.has(one._id) && operations.includes(one.checkInOperationId);
+        const entry = write(db, known.find(isSame), stretch, part);
+        kept.add(entry._id);
+        return entry;
+      });
+    taken.push(...written.filter(({ checkOut }) => checkOut !== undefined));
+    const entryId = (written[0] ?? taken.find(({ checkIn, checkOut }) => isIn(stretch.from, checkIn, checkOut!)))?._id;
+    for (const visit of visits) {
+      if (visit.entryId !== entryId) db.patch('toldVisits', visit._id, { entryId });
+    }
+  }
+  // The hours of the others stand elsewhere now.
+  const toldBy = new Set(told.flatMap(({ came, left }) => [came.operationId, left?.operationId]));
+  for (const entry of known) {
+    if (entry.withdrawn || kept.has(entry._id) || !toldBy.has(entry.checkInOperationId)) continue;
+    const until = entry.checkOut ?? Number.POSITIVE_INFINITY;
+    const standing = db.all('timeEntries', (one) => isOwn(one) && (isDecided(one) || kept.has(one._id)));
+    const isInstead = ({ checkIn, checkOut = until }: Entry) => checkIn < until && entry.checkIn < checkOut;
+    withdrawEntry(db, entry, standing.find(isInstead) ?? standing.at(-1) ?? null);
+  }
+}
+
+const isIn = (moment: number, from: number, until: number) => from <= moment && moment < until;
+
+type StretchAt = Stretch<Told> & { projectId: string };
+
+function stretchesOf(told: Told[]): StretchAt[] {
+  return [...new Set(told.map(({ projectId }) => projectId))]
+    .flatMap((projectId) =>
+      presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
+    )
+    .sort((one, other) => one.from - other.from);
+}
+
+interface Part {
+  from: number;
+  until?: number;
+}
+
+/** What is left of it beside other hours. While it goes on it can only begin later, and has none if nobody knows its end. */
+function besides({ from, end, lost }: Stretch, others: readonly Entry[]): Part[] {
+  let parts: Part[] = [{ from, until: end?.at }];
+  if (lost && !end) return parts;
+  for (const { checkIn, checkOut } of others) {
+    parts = parts.flatMap((part) => {
+      const { until = Number.POSITIVE_INFINITY } = part;
+      if (checkOut! <= part.from || until <= checkIn) return [part];
+      if (part.until === undefined) return [checkIn <= part.from ? { from: checkOut! } : part];
+      return [
+        { from: part.from, until: checkIn },
+        { from: checkOut!, until },
+      ].filter((one) => one.from < one.until);
+    });
+  }
+  return parts;
+}
+
+function write(
+  db: Writer,
+  known: Entry | undefined,
+  stretch: StretchAt,
+  { from: checkIn, until: checkOut }: Part,
+): Entry {
+  const { end, lost, visits, disputedBy, projectId } = stretch;
+  const teller = (visits[0] ?? disputedBy)!;
+  const { operationId } = disputedBy?.left ?? teller.came;
+  const entry = known ?? create(db, teller, projectId, operationId!);
+  const endedStatus = entry.payrollStatus === 'none' ? 'eligible' : entry.payrollStatus;
+  const isDoubtful = disputedBy || visits[0]?.came.isUnproven || end?.isUnproven;
+  const changes: Partial<TimeEntry> = end
+    ? {
+        operationalState: 'closed',
+        status: 'completed',
+        payrollStatus: isDoubtful ? 'blocked_review' : endedStatus,
+        lastSeenAt: end.lastSeenAt,
+        checkOutOperationId: end.operationId,
+        locationCheckOut: end.location,
+        notes: end.notes ?? entry.notes,
+      }
+    : {
+        operationalState: lost ? 'interrupted' : 'active',
+        status: 'active',
+        payrollStatus: isDoubtful ? 'blocked_review' : 'none',
+      };
+  if (lost && lost !== 'unseen') {
+    const { operationId: interruptionOperationId, at: interruptedAt, reason: interruptionReason } = lost;
+    Object.assign(changes, { interruptionOperationId, interruptedAt, interruptionReason });
+  }
+  Object.assign(changes, { checkIn, checkOut, withdrawn: undefined });
+  const isChanged = Object.entries(changes).some(([name, value]) => entry[name as keyof TimeEntry] !== value);
+  return isChanged ? changeEntry(db, entry, changes) : entry;
+}
+
+function create(db: Writer, teller: Told, projectId: string, checkInOperationId: string): Entry {
+  const { companyId, workerId, source, mobileSessionId, mobileSegmentId, came } = teller;
+  return db.insert('timeEntries', {
+    companyId,
+    workerId,
+    projectId,
+    projectName: db.get('projects', projectId)!.name,
+    date: dayOf(came.at),
+    checkIn: came.at,
+    operationalState: 'active',
+    status: 'active',
+    source,
+    location: came.location,
+    notes: came.notes,
+    checkInOperationId,
+    mobileSessionId,
+    mobileSegmentId,
+    payrollStatus: 'none',
+    officialAttendanceChangeSeq: nextChange(db),
+  });
+}
