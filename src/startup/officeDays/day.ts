@@ -15,6 +15,8 @@ const FIRST_DAY_SEEN_TWICE = 1001;
 const FIRST_DAY_OF_SECOND_THOUGHTS = 3001;
 /** And from this one on the clock of one of the phones is wrong, for the whole day or a part of it. */
 const FIRST_DAY_OF_WRONG_CLOCKS = 4001;
+/** From this one on whoever comes by the kiosk, and is noticed by his phone, often passes it on his way in or out. */
+const FIRST_DAY_OF_PASSING_BY = 9001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -30,7 +32,7 @@ export const WORKERS = {
   { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
 >;
 
-type WorkersAct = { do: 'come'; to: Site } | { do: 'go' } | { do: 'look' };
+type WorkersAct = { do: 'come'; to: Site; passesKiosk?: true } | { do: 'go'; passesKiosk?: true } | { do: 'look' };
 
 /**
  * Android may end the application while it is in the background, or the worker does. It may also die while it writes: at
@@ -79,6 +81,7 @@ const clockTime = (minute: number) =>
   [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function kindOf(number: number): Kind {
+  if (number >= FIRST_DAY_OF_PASSING_BY) return 'noticedAtKiosk';
   if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) return KINDS[number % KINDS.length]!;
   if (number >= FIRST_DAY_SEEN_TWICE) return 'noticedAtKiosk';
   return KINDS[number % (number >= FIRST_FULL_DAY ? 4 : 3)]!;
@@ -138,11 +141,19 @@ export function tell(number: number): Day {
 
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
   const withNet = kind === 'noticedAtKiosk' ? withTwoNets : withoutNet;
-  if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) happenings.push(...secondThoughts(kind, number));
+  const isOfficeRestless = number >= FIRST_DAY_OF_SECOND_THOUGHTS && number < FIRST_DAY_OF_PASSING_BY;
+  if (isOfficeRestless) happenings.push(...secondThoughts(kind, number));
   const day = inOrder(withNet(happenings, kind, number));
   const livedThrough = isFull ? withDeath(day, kind, number) : day;
+  if (number >= FIRST_DAY_OF_PASSING_BY) return { kind, happenings: passingBy(livedThrough, number), decision };
   const areClocksWrong = number >= FIRST_DAY_OF_WRONG_CLOCKS;
   return { kind, happenings: areClocksWrong ? withWrongClock(livedThrough, kind, number) : livedThrough, decision };
+}
+
+function passingBy(happenings: Happening[], number: number): Happening[] {
+  const { oneIn } = createDice(number + 2 ** 26);
+  const isOnHisWay = ({ do: what }: Happening) => what === 'come' || what === 'go';
+  return happenings.map((one) => (isOnHisWay(one) && oneIn(3) ? ({ ...one, passesKiosk: true } as Happening) : one));
 }
 
 /** Wrong from the morning or from some moment on. On some days it is set once more: mostly right, or wrong in another way. */

@@ -70,6 +70,22 @@ export function findNeedlessReviews(office: Office): string[] {
   return office.reviews().map(({ operation, errorCode }) => `a needless review: ${operation.eventType}, ${errorCode}`);
 }
 
+/** Whoever has typed his PIN is paid from that minute on, and until that minute at the least. */
+export function findInexactHours({ stays }: Truth, office: Office): string[] {
+  const booked = office.entries().reverse();
+  const wrong = stays.filter(({ by, came, left, isLeftByKiosk }) => {
+    const isIn = (at: number, from: number, until: number) => at >= from - MINUTE && at <= until + MINUTE;
+    const hasCome = booked.some(({ checkIn }) => isIn(checkIn, ...came));
+    const hasLeft = booked.some(({ checkOut }) => checkOut && left && isIn(checkOut, left[0], left[1] + 2 * MINUTE));
+    return (by === 'kiosk' && !hasCome) || (isLeftByKiosk === true && !hasLeft);
+  });
+  const shown = booked.map(({ checkIn, checkOut }) => `${formatWorkerTime(checkIn)}–${formatWorkerTime(checkOut)}`);
+  return wrong.map(
+    ({ came, left }) =>
+      `not to the minute: ${formatWorkerTime(came[0])}–${formatWorkerTime(left?.[0])}, booked ${shown}`,
+  );
+}
+
 /** Whatever waits for a decision stands there once, at the office as on the phone. */
 export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayInReview }: Says): string[] {
   const atOffice = [
@@ -82,7 +98,7 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   if (isTwice(atOffice)) wrong.push(`the office has the same in review twice: ${JSON.stringify(atOffice)}`);
   if (isTwice(reviews)) wrong.push(`the worker has the same in review twice: ${JSON.stringify(reviews)}`);
   // What a kiosk has recorded is not on his phone. There the calendar tells of it.
-  const isOfKiosk = truth.stays.some(({ by }) => by === 'kiosk');
+  const isOfKiosk = truth.stays.some(({ by, isLeftByKiosk }) => by === 'kiosk' || isLeftByKiosk);
   const isDayAwaited = atOffice.length > 0 || office.hasBlockedHours();
   const isSeen = isOfKiosk ? isDayInReview === isDayAwaited : visitsIn(reviews) === visitsIn(atOffice);
   if (!isSeen) {

@@ -13,6 +13,7 @@ export interface Stay {
   by: 'core' | 'hand' | 'kiosk' | 'office';
   /** His phone had told him to end it himself: it no longer looks where he is. */
   leftUnwatched?: boolean;
+  isLeftByKiosk?: boolean;
 }
 
 /** The office's own word on a stretch of time. The later one counts. */

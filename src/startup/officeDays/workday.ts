@@ -13,6 +13,7 @@ import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
 import {
   findDifferences,
+  findInexactHours,
   findNeedlessReviews,
   findWrongCount,
   findWrongHours,
@@ -126,9 +127,9 @@ class Workday {
   async take(happening: Exclude<Happening, { do: 'endApplication' }>): Promise<void> {
     switch (happening.do) {
       case 'come':
-        return this.come(happening.to);
+        return this.come(happening.to, happening.passesKiosk);
       case 'go':
-        return this.go();
+        return this.go(happening.passesKiosk);
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
@@ -164,7 +165,9 @@ class Workday {
     await this.settle();
     console.log(office.told());
     progress.differences.push(...findDifferences(progress.truth, office, 'before the office decides'));
-    if (this.isUndisputed()) progress.differences.push(...findNeedlessReviews(office));
+    if (this.isUndisputed()) {
+      progress.differences.push(...findNeedlessReviews(office), ...findInexactHours(progress.truth, office));
+    }
     await this.look('in the evening', true);
     if (!office.decide(day.decision)) return;
     await this.settle();
@@ -253,17 +256,18 @@ class Workday {
     return true;
   }
 
-  private async come(site: Site): Promise<void> {
+  private async come(site: Site, passesKiosk = false): Promise<void> {
     const { progress, time } = this;
     if (progress.hasToStayAway) return console.log('He stays at home');
     const began = progress.began!;
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
-    const by = await this.letHimselfBeRecorded();
+    const by = await this.letHimselfBeRecorded(passesKiosk);
     progress.truth.stays.push({ site, came: [began, time.now()], left: null, by });
   }
 
-  private async letHimselfBeRecorded(): Promise<Stay['by']> {
+  private async letHimselfBeRecorded(passesKiosk: boolean): Promise<Stay['by']> {
     const { application, kiosk, progress, time } = this;
+    if (passesKiosk && !progress.isLeftToHimself) return 'core';
     if (kiosk && (await this.typePin(true))) return 'kiosk';
     if (!kiosk && this.day.kind !== 'byHand' && !progress.isLeftToHimself) return 'core';
     if (!kiosk && (await this.tap(true))) return 'hand';
@@ -275,13 +279,14 @@ class Workday {
     return 'office';
   }
 
-  private async go(): Promise<void> {
+  private async go(passesKiosk = false): Promise<void> {
     const { progress, time } = this;
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
     stay.leftUnwatched = this.isToldToEndIt();
-    if (stay.by === 'kiosk') await this.typePin(false);
-    else if (stay.by !== 'core' || stay.leftUnwatched) await this.tap(false);
+    const isByKiosk = this.kiosk !== null && (stay.by === 'kiosk' || stay.by === 'core');
+    if (isByKiosk && !(passesKiosk && !progress.isLeftToHimself)) stay.isLeftByKiosk = await this.typePin(false);
+    else if (!isByKiosk && (stay.by !== 'core' || stay.leftUnwatched)) await this.tap(false);
     else if (this.isToldToEndIt('too early')) await this.tapOnce();
     phone.position.place(FAR_AWAY);
     stay.left = [progress.began!, time.now()];
