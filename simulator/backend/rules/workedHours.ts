@@ -7,6 +7,7 @@ import {
   toRomaniaDateKey,
   weekdayOfKey,
 } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
 import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
 import { isAwaitingDecision } from './receipts';
@@ -148,7 +149,7 @@ export function countedEntriesOf(db: Reader, workerId: string): Entry[] {
 }
 
 function hoursOf(entries: Entry[]): number {
-  return entries.reduce((sum, entry) => sum + (entry.hoursWorked ?? 0), 0);
+  return entries.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0);
 }
 
 function minutesOf(entries: Entry[]): number {
