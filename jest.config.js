@@ -43,7 +43,7 @@ module.exports = {
       displayName: 'services',
       preset: 'jest-expo/node',
       testMatch: ['<rootDir>/src/**/*.test.ts', '<rootDir>/simulator/!(kit)/**/*.test.ts'],
-      testPathIgnorePatterns: ['/node_modules/', '/(disorder|officeDays|phoneBundle)/', '\\.native\\.test\\.ts$'],
+      testPathIgnorePatterns: ['/node_modules/', '/(stories|phoneBundle)/', '\\.native\\.test\\.ts$'],
     },
     {
       ...shared,
@@ -56,7 +56,7 @@ module.exports = {
       ...shared,
       displayName: 'disorder',
       preset: 'jest-expo/node',
-      testMatch: ['<rootDir>/src/services/*/disorder/*.test.ts', '<rootDir>/src/startup/officeDays/*.test.ts'],
+      testMatch: ['<rootDir>/simulator/stories/**/*.test.ts'],
     },
     {
       ...shared,

@@ -167,7 +167,7 @@ function collect(file: string, program: SyntaxNode): void {
 
 beforeAll(() => {
   for (const file of readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })) {
-    if (!/\.tsx?$/.test(file) || /\.(test|cases|scenario)\.|\b(testing|disorder)\b/.test(file)) continue;
+    if (!/\.tsx?$/.test(file) || /\.(test|cases|scenario)\.|\btesting\b/.test(file)) continue;
     const plugins = ['typescript' as const, ...(file.endsWith('x') ? ['jsx' as const] : [])];
     const { program } = parse(readFileSync(join(SOURCE, file), 'utf8'), { sourceType: 'module', plugins });
     collect(file, program as unknown as SyntaxNode);

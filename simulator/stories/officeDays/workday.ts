@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { type Backend, createBackend } from '@simulator/backend';
-import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
-import type { LivedSoFar } from '@simulator/testing/heldLife';
-import type { HeldTime } from '@simulator/testing/heldTime';
-import { phone } from '@simulator/testing/phone';
-import { loadForSecondPhone } from '@simulator/testing/secondPhone';
-import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyReminders/plan';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { type Backend, createBackend } from '../../backend';
+import { DEMONSTRATION } from '../../backend/demonstration/ids';
+import type { LivedSoFar } from '../../testing/heldLife';
+import type { HeldTime } from '../../testing/heldTime';
+import { phone } from '../../testing/phone';
+import { loadForSecondPhone } from '../../testing/secondPhone';
+import { allowEverything, standOn } from '../../testing/workersPhone';
 import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
 import {

@@ -1,16 +1,16 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { createDice } from '@simulator/testing/dice';
-import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
-import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import { findDifferences } from '@/services/offlineSync/disorder/differences';
-import { hasCore, tell } from '@/services/offlineSync/disorder/story';
+import { createDice } from '../../testing/dice';
+import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { phoneProcesses } from '../../testing/phoneProcess';
+import { findDifferences } from '../disorder/differences';
+import { hasCore, tell } from '../disorder/story';
 
 /**
  * The old phone is lost somewhere in a story in which everything goes wrong that can, and its copy goes onto a new one.
  *
- *     RESTORES=1-500 npx jest --selectProjects disorder src/services/restore
+ *     RESTORES=1-500 npx jest --selectProjects disorder -- lostPhones
  */
 const numbers = numbersToPlay('RESTORES', '1-20');
 const AT_ONCE = 4;

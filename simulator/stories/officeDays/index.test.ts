@@ -1,15 +1,15 @@
 import { rmSync } from 'node:fs';
-import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
-import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { phoneProcesses } from '../../testing/phoneProcess';
 import { tell } from './day';
 
 /**
  * Whole days of a worker, of his phone and of an office that does what it can do from its panel. Each number is a day of
  * its own, and always the same one:
  *
- *     OFFICE_DAYS=1-600 npx jest --selectProjects disorder src/startup     # more of them
- *     OFFICE_DAYS=17 npx jest --selectProjects disorder src/startup        # one, told aloud
+ *     OFFICE_DAYS=1-600 npx jest --selectProjects disorder -- officeDays     # more of them
+ *     OFFICE_DAYS=17 npx jest --selectProjects disorder -- officeDays        # one, told aloud
  */
 const numbers = numbersToPlay(
   'OFFICE_DAYS',

@@ -1,4 +1,4 @@
-import { DEMONSTRATION } from '@simulator/backend';
+import { DEMONSTRATION } from '../../backend';
 import type { HandedIn } from './desk';
 import type { End } from './life';
 import type { Visit } from './life.scenario';

@@ -1,5 +1,5 @@
-import { goOnLiving, type LivedSoFar } from '@simulator/testing/heldLife';
-import { endJavaScript } from '@simulator/testing/scenario';
+import { goOnLiving, type LivedSoFar } from '../../testing/heldLife';
+import { endJavaScript } from '../../testing/scenario';
 import type { HandedIn } from './desk';
 import type { Site, Worker } from './story';
 import { tell } from './story';

@@ -1,9 +1,9 @@
-import { phone } from '@simulator/testing/phone';
 import { useEffect } from 'react';
 import { create } from 'react-test-renderer';
 import { type KioskView, useKiosk } from '@/screens/kiosk/useKiosk';
 import { useTerminal } from '@/screens/kiosk/useTerminal';
 import { timers } from '@/utils/time';
+import { phone } from '../../testing/phone';
 import { startApplication } from './application';
 
 export type Kiosk = Awaited<ReturnType<typeof startKiosk>>;

@@ -1,11 +1,11 @@
-import { phone } from '@simulator/testing/phone';
 import { OUTBOX_STATES, type OutboxState } from '@/database/offlineV2/schema/states';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { outboxRows } from '@/services/offlineSync/testing/visits';
+import { createStartupEffects } from '@/startup/effects';
+import { startWorkerServices } from '@/startup/workerServices';
 import { useAuthStore } from '@/store/authStore';
 import { waitForStoredSession } from '@/store/storedSession';
-import { createStartupEffects } from '../effects';
-import { startWorkerServices } from '../workerServices';
+import { phone } from '../../testing/phone';
 
 /** The application as people use it. Until somebody opens it, its process only does the phone's background work. */
 export async function startApplication<Screens>(openScreens: () => Screens) {

@@ -1,4 +1,4 @@
-import { goOnLiving } from '@simulator/testing/heldLife';
+import { goOnLiving } from '../../testing/heldLife';
 import { tell } from './day';
 import { DAY_BEGAN } from './truth';
 import type { Progress } from './workday';

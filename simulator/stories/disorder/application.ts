@@ -1,5 +1,3 @@
-import { DEMONSTRATION } from '@simulator/backend';
-import { phone } from '@simulator/testing/phone';
 import type { AttendancePrivacyPolicy, NativeRuntimeConfig } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { offlineDb } from '@/database/asyncStorageDb';
@@ -13,6 +11,9 @@ import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerServi
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { restartApplication } from '@/services/foundation/restartApplication';
 import { registerAttendanceWakeTask } from '@/services/notifications/attendanceWakeHandler';
+import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '@/services/offlineSync/legacyQueue/storedLists';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { outboxRows } from '@/services/offlineSync/testing/visits';
 import { copyEverything } from '@/services/recovery/testing/onPhone';
 import { findRefusedPacks } from '@/services/recovery/testing/refusedPacks';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
@@ -31,9 +32,8 @@ import {
   useAuthStore,
 } from '@/store/authStore';
 import { hasUsableSession, readSignedInWorker } from '@/store/signedIn';
-import { loadSyncQueueDeadLetterItems, readExpiredTokenQueue } from '../legacyQueue/storedLists';
-import { offlineSyncService } from '../offlineSyncService';
-import { outboxRows } from '../testing/visits';
+import { DEMONSTRATION } from '../../backend';
+import { phone } from '../../testing/phone';
 import { FORMS } from './papers';
 import { splitShifts } from './splitShifts';
 import { hasCore, isAutomatic, LONGEST_SHIFT, type Occasion, type Paper, type PhoneKind } from './story';

@@ -1,7 +1,7 @@
-import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
-import { holdTime } from '@simulator/testing/heldTime';
-import { goOn, MONDAY_MORNING } from '@/services/offlineSync/disorder/life.scenario';
-import type { Worker } from '@/services/offlineSync/disorder/story';
+import { DEMONSTRATION } from '../../backend/demonstration/ids';
+import { holdTime } from '../../testing/heldTime';
+import { goOn, MONDAY_MORNING } from '../disorder/life.scenario';
+import type { Worker } from '../disorder/story';
 
 const MOST_PASSES = 10;
 const HALF_AN_HOUR = 1_800_000;
@@ -19,21 +19,21 @@ export async function liveAndCopy(number: number, steps: number) {
 export async function restore(backendFolder: string, worker: Worker, now: number) {
   for (const way of ['error', 'warn', 'info', 'log'] as const) console[way] = () => undefined;
   const time = holdTime(now);
-  const { createBackend } = await import('@simulator/backend');
+  const { createBackend } = await import('../../backend');
   const { controls, address } = await createBackend({ folder: backendFolder, clock: time });
   controls.liftFault();
   process.env.EXPO_PUBLIC_CONVEX_URL = address;
   process.env.EXPO_PUBLIC_PRODUCTION_CONVEX_URL = address;
-  const { phone } = await import('@simulator/testing/phone');
+  const { phone } = await import('../../testing/phone');
   phone.attendanceCore.setInstalled(true);
   phone.network.connect();
-  const { startApplication } = await import('@/services/offlineSync/disorder/application');
+  const { startApplication } = await import('../disorder/application');
   const application = await time.until(startApplication('commanded'));
   const workerId = DEMONSTRATION.workers[worker];
   await time.until(application.signIn(controls.createSignInLink({ workerId })));
 
-  const { attendanceRestoreService } = await import('../client');
-  const { attendanceRestoreForeground } = await import('../runner');
+  const { attendanceRestoreService } = await import('@/services/restore/client');
+  const { attendanceRestoreForeground } = await import('@/services/restore/runner');
   const { candidates } = await time.until(attendanceRestoreService.list(null));
   const { restoreId } = await time.until(attendanceRestoreService.request(candidates[0]!));
   controls.decideRestore({ restoreId, outcome: 'approved' });

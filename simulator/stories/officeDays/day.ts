@@ -1,6 +1,6 @@
-import type { EntryVerdict } from '@simulator/backend/controls/payroll';
-import type { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
-import { createDice } from '@simulator/testing/dice';
+import type { EntryVerdict } from '../../backend/controls/payroll';
+import type { DEMONSTRATION } from '../../backend/demonstration/ids';
+import { createDice } from '../../testing/dice';
 
 /**
  * Who records a worker's attendance: the phone's core, the core by his published hours, he himself, the site's kiosk, or

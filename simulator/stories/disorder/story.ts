@@ -1,7 +1,7 @@
-import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
-import type { Fault } from '@simulator/backend/faults';
-import { createDice } from '@simulator/testing/dice';
 import type { StorageFault } from '@/platform/simulated/storageFault.types';
+import { DEMONSTRATION } from '../../backend/demonstration/ids';
+import type { Fault } from '../../backend/faults';
+import { createDice } from '../../testing/dice';
 
 /**
  * Who decides on attendance: the native core by itself, the core and the worker's schedule, the core at the worker's word, or the application on a phone

@@ -1,6 +1,6 @@
-import type { Backend } from '@simulator/backend';
-import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { formatWorkerTime } from '@/utils/workerDate';
+import type { Backend } from '../../backend';
+import { DEMONSTRATION } from '../../backend/demonstration/ids';
 import { type Day, type OfficesAct, WORKERS } from './day';
 import { DAY_KEY, departureAfter, lastOrder, MINUTE, stretchesWhere, type Truth } from './truth';
 

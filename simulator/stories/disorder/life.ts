@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
-import { privacyPolicyFor } from '@simulator/backend/rules/privacyPolicy';
-import type { HeldTime } from '@simulator/testing/heldTime';
-import { phone } from '@simulator/testing/phone';
 import type { AttendancePrivacyPolicy } from '#platform/attendanceCore';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Backend, createBackend, DEMONSTRATION } from '../../backend';
+import { privacyPolicyFor } from '../../backend/rules/privacyPolicy';
+import type { HeldTime } from '../../testing/heldTime';
+import { phone } from '../../testing/phone';
 import type { Application } from './application';
 import { askFor, changeDocuments, endSubject, readDesk, readTrack } from './desk';
 import type { Progress } from './life.scenario';

@@ -1,9 +1,9 @@
-import { createTimers } from '@simulator/phoneBundle/native/timers';
-import { phone } from '@simulator/testing/phone';
 import { attendanceCore } from '#platform/attendanceCore';
 import { type BackgroundTask, backgroundTasks } from '#platform/backgroundTasks';
 import { clock, type TimerHandle } from '#platform/clock';
 import { phoneLink } from '@/platform/node/phoneLink';
+import { createTimers } from '../../phoneBundle/native/timers';
+import { phone } from '../../testing/phone';
 
 /** The phone lies still for most of a day, and Android then puts off what only comes round again. */
 const REST_MS = 3 * 3_600_000;
@@ -11,7 +11,7 @@ const REST_MS = 3 * 3_600_000;
 /** To be called before anything else of the application is loaded: its modules keep the timers that they find. */
 export async function beginWithRestingTimers(): Promise<void> {
   letTimersRest();
-  await import('../entry');
+  await import('@/startup/entry');
 }
 
 /** From now on the application's timers rest while it is in the background and none of its tasks runs, as on Android. */

@@ -1,9 +1,9 @@
-import type { Backend } from '@simulator/backend';
-import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
-import type { SignIntent } from '@simulator/backend/rules/forms/intents';
-import { createTask } from '@simulator/backend/rules/tasks/task';
-import { takeWorkerStep } from '@simulator/backend/rules/tasks/workerSteps';
-import type { Tables } from '@simulator/backend/schema';
+import type { Backend } from '../../backend';
+import { DEMONSTRATION } from '../../backend/demonstration/ids';
+import type { SignIntent } from '../../backend/rules/forms/intents';
+import { createTask } from '../../backend/rules/tasks/task';
+import { takeWorkerStep } from '../../backend/rules/tasks/workerSteps';
+import type { Tables } from '../../backend/schema';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
 import { type Paper, WORKERS, type Worker } from './story';
 

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
-import { numbersToPlay, playNumbered } from '@simulator/testing/numbered';
-import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { phoneProcesses } from '../../testing/phoneProcess';
 import { takesWorkerOffSite } from './desk';
 import { findDifferences, findPaperDifferences, findTrackDifferences } from './differences';
 import { tell } from './story';
@@ -10,8 +10,8 @@ import { tell } from './story';
  * Stories in which everything goes wrong that can; in the end the server has to hold exactly what the workers did and
  * handed in. Each number is a story of its own, and always the same one:
  *
- *     DISORDER=1-5000 npx jest --selectProjects disorder     # more of them
- *     DISORDER=17 npx jest --selectProjects disorder         # one, told aloud
+ *     DISORDER=1-5000 npx jest --selectProjects disorder -- stories/disorder     # more of them
+ *     DISORDER=17 npx jest --selectProjects disorder -- stories/disorder         # one, told aloud
  *
  * DISORDER_AT_ONCE says how many are played side by side.
  */
