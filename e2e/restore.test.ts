@@ -103,6 +103,8 @@ async function requestCopy(newer: number): Promise<void> {
 
 beforeAll(async () => {
   await phone.beginShift(ion);
+  // Nobody works twice at once: the sample hours of these days would count against the visits.
+  for (const { _id: entryId } of phone.office.listEntries({ workerId: ion })) phone.office.withdrawEntry({ entryId });
   for (const [first, last] of [
     [1, 15],
     [16, VISITS],
