@@ -4,10 +4,13 @@ import { readSignedInWorker } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { timers } from '@/utils/time';
+import { answerWithin } from '@/utils/timeLimit';
 
 /** The manager who has made the phone a kiosk, until he has left it himself. */
 const OPENED_BY = '@kiosk_opened_by_v1';
 const ASK_AGAIN_MS = 1000;
+/** Until it has answered no link opens, nor the first screen. */
+const READ_LIMIT_MS = 5000;
 
 /** The same, once this process knows it. A full phone can neither write the note nor remove it. */
 let openedBy: string | null | undefined;
@@ -20,7 +23,7 @@ function know(managerId: string | null): void {
 
 const readNote = singleFlight(async () => {
   while (openedBy === undefined) {
-    const noted = await keyValue.getItem(OPENED_BY).catch(() => undefined);
+    const noted = await answerWithin(keyValue.getItem(OPENED_BY), READ_LIMIT_MS).catch(() => undefined);
     // The kiosk may have been opened or left meanwhile.
     if (openedBy !== undefined) return;
     if (noted !== undefined) know(noted);

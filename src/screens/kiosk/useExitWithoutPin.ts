@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { phoneSettings } from '#platform/phoneSettings';
 import { goBack } from '@/components/goBack';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { leaveKiosk } from '@/services/kiosk/gate';
 
 /**
@@ -9,8 +10,9 @@ import { leaveKiosk } from '@/services/kiosk/gate';
  */
 export function useExitWithoutPin() {
   const [isAskedToSignOut, setAskedToSignOut] = useState(false);
+  const { run } = useOneAtATime();
   const exit = async () => {
-    const answer = await phoneSettings.askForLock().catch(() => 'none');
+    const answer = await run(() => phoneSettings.askForLock().catch(() => 'none'));
     if (answer === 'opened') await leaveKiosk(goBack);
     else if (answer === 'none') setAskedToSignOut(true);
   };

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { router } from 'expo-router';
+import { type LockAnswer, phoneSettings } from '#platform/phoneSettings';
 import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
@@ -110,6 +111,15 @@ test('Back leads nobody from the kiosk into the manager’s account but the mana
   // Where the kiosk does not know his PIN, the phone's own lock says that it is he.
   act(() => result.current.choose(null));
   rerender({ workers: [] });
+  // Android does not ask anew while it asks: the second press says nothing of the lock.
+  let answer = (_: LockAnswer) => {};
+  const ask = jest.spyOn(phoneSettings, 'askForLock');
+  ask.mockReturnValueOnce(new Promise((given) => (answer = given))).mockRejectedValueOnce(new Error('already asked'));
+  await pressBack();
+  await pressBack();
+  expect(result.current.isAskedToSignOut).toBe(false);
+  await act(async () => answer('refused'));
+  ask.mockRestore();
   phone.settings.setLock('refused');
   await pressBack();
   expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 1]);

@@ -8,6 +8,7 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { isSameOwner, readWorkerOfEndedSession } from '@/store/authStore';
+import { isKioskOpen } from '@/store/openKiosk';
 import { readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { phoneTime } from '@/utils/time';
@@ -27,7 +28,7 @@ export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | '
  * he can end it. The core still has it, whatever else has forgotten him.
  */
 export async function findVisitOfEndedSession(hasToUpdate = false): Promise<VisitOfEndedSession | null> {
-  const worker = (hasToUpdate && readSignedInWorker()) || (await readWorkerOfEndedSession());
+  const worker = (hasToUpdate && !(await isKioskOpen()) && readSignedInWorker()) || (await readWorkerOfEndedSession());
   if (!worker) return null;
   const projection = await attendanceCoreModule.getUiProjection();
   const session = mapNativeProjectionToActiveSession(projection);
