@@ -14,7 +14,10 @@ const isSealed = async (uri: string) => isMarked(await files.readBytes(uri, 0, M
 export async function sealFile(uri: string): Promise<void> {
   if (await isSealed(uri)) return;
   const hasSealed = async () => (await keyValue.getItem(HAS_SEALED)) !== null;
-  const sealed = await sealBytes(await files.readBytes(uri), hasSealed);
+  const plain = await files.readBytes(uri);
+  // Another pass may have been here meanwhile.
+  if (isMarked(plain)) return;
+  const sealed = await sealBytes(plain, hasSealed);
   await keyValue.setItem(HAS_SEALED, 'true');
   await files.writeBytes(uri, concatBytes(MARK, sealed));
 }

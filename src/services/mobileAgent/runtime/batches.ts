@@ -100,7 +100,8 @@ function failureReport(
   { code, message: errorMessage, retryable, ...failure }: DeliveryFailure,
   othersGotThrough: boolean,
 ): FailureReport {
-  const failsAlone = failure.isUnjudged && countsUnjudged(othersGotThrough, lastErrorCode === FAILS_ALONE);
+  const hasFailedAlone = lastErrorCode === FAILS_ALONE;
+  const failsAlone = failure.isUnjudged && countsUnjudged(othersGotThrough && !failure.isUnheard, hasFailedAlone);
   const isUnheard = failure.isUnheard || (failure.isUnjudged && !failsAlone);
   const now = officeTime.now();
   const nextRetryAt = isUnheard ? now : now + receiptRetryDelayMs(attemptCount);

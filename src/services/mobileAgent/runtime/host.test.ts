@@ -307,6 +307,24 @@ test('after hours of server errors all goes out in its order, but for what the s
   });
 });
 
+test('a network that is lost after the first of several tells nothing against the others', async () => {
+  const workerReplyDrain = createMobileAgentRelease1WorkerReplyDrain({
+    async mutation(_name: string, args: object) {
+      if (JSON.stringify(args).includes('said_b')) throw Object.assign(new Error('lost'), { code: 'ETIMEDOUT' });
+      return { messageId: 'm' };
+    },
+  } as never);
+  const { host, store, wake } = await setUp({}, {}, { workerReplyDrain });
+  for (const id of ['a', 'b']) {
+    time.now += 1;
+    await host.recordWorkerReply({ ...REPLY, clientMessageId: id, body: `said_${id}` });
+  }
+  await wake();
+  expect((await store.getWorkerReply(SESSION, 'a'))!.state).toBe('done');
+  const { attemptCount, lastErrorCode } = (await store.getWorkerReply(SESSION, 'b'))!;
+  expect([attemptCount, lastErrorCode]).toEqual([0, 'worker_reply_transport_failure']);
+});
+
 test('a reply that ten attempts did not deliver waits for the worker, who can send it again', async () => {
   const workerReplyDrain = jest.fn().mockResolvedValue({ acceptedClientMessageIds: [], rejected: [] });
   const { host, store, wake } = await setUp({}, {}, { workerReplyDrain });
