@@ -13,6 +13,7 @@ import {
   isFree,
   isSameMoment,
   leave,
+  standingEntry,
   type Telling,
   type Told,
   tell,
@@ -310,7 +311,8 @@ function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null
   const ofSession = db.all('toldVisits', (one) => one.workerId === workerId && one.mobileSessionId === mobileSessionId);
   const own = ofSession.find((one) => one.mobileSegmentId === mobileSegmentId) ?? ofSession[0];
   if (own) return own;
-  const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === serverEntryId);
+  const standing = standingEntry(db, serverEntryId ?? null)?._id;
+  const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === standing);
   if (!serverEntryId || !named) return null;
   const { _id, _creationTime, left, ...opened } = named;
   const teller = payload.fallback_reason_code === 'kiosk_checkout' ? 'kiosk' : 'phone';

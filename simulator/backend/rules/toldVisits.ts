@@ -229,6 +229,9 @@ function write(
         operationalState: lost ? 'interrupted' : 'active',
         status: 'active',
         payrollStatus: isDoubtful ? 'blocked_review' : 'none',
+        checkOutOperationId: undefined,
+        lastSeenAt: undefined,
+        locationCheckOut: undefined,
       };
   if (lost && lost !== 'unseen') {
     const { operationId: interruptionOperationId, at: interruptedAt, reason: interruptionReason } = lost;

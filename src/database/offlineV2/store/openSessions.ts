@@ -107,7 +107,7 @@ export const RECORDED_CLOCK_OFFSET = `(
  */
 export const CLOCK_OFFSET = `ifnull(${RECORDED_CLOCK_OFFSET}, (
   SELECT j.metadata_json ->> 'checkInTs' - e.check_in_ts FROM operation_journal_v2 j
-  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' LIMIT 1))`;
+  WHERE j.operation_id = e.operation_id AND j.stage = '${MIRRORED_STAGE}' ORDER BY j.created_at DESC LIMIT 1))`;
 
 /** The same where a restored phone has no journal: the copy of the official entries tells it, unless that was corrected. */
 export const CLOCK_OFFSET_OR_COPIED = `ifnull(${CLOCK_OFFSET}, (
