@@ -2,7 +2,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Office } from './office';
 import type { Says } from './says';
-import { DAY_KEY, hasToBeShownAtWork, isAtWork, MINUTE, shouldCount, type Truth, workedBy } from './truth';
+import { DAY_KEY, hasToBeShownAtWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -16,10 +16,13 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
   const count = (moment: number) => office.counting(moment).length;
   const ownArrival = office.ownArrivalInReview();
   const countsWithout = (moment: number) => office.counting(moment).some(({ _id }) => _id !== ownArrival?._id);
+  const isLeftToSchedule = (moment: number) =>
+    lastOrder(truth, moment)?.counts !== true && office.hasScheduleEnded(moment);
+  const isOwed = (moment: number) => shouldCount(truth, moment) === true && !isLeftToSchedule(moment);
   return [
     ...worded(
       'lost',
-      office.stretches((moment) => shouldCount(truth, moment) === true && count(moment) === 0 && !isAwaited(moment)),
+      office.stretches((moment) => isOwed(moment) && count(moment) === 0 && !isAwaited(moment)),
     ),
     ...worded(
       'invented',

@@ -80,9 +80,9 @@ export class Office {
   }
 
   /** By a schedule a visit ends with the published hours, whoever stays on. */
-  hasScheduleEnded(): boolean {
+  hasScheduleEnded(by = this.now()): boolean {
     const shifts = this.backend.controls.listShifts({ workerId: this.workerId });
-    return this.kind === 'scheduled' && shifts.every(({ endTime }) => formatWorkerTime(this.now()) >= endTime);
+    return this.kind === 'scheduled' && shifts.every(({ endTime }) => formatWorkerTime(by) >= endTime);
   }
 
   /** Into the firm, and on the list of his site's kiosk. */
