@@ -1,77 +1,77 @@
 import type { NativeManualFallbackAnswer } from '#platform/attendanceCore';
-import { isVisitOver } from '@/services/attendanceCore/authoritySubmit';
+import { isMobileNativeAttendanceAuthorityActive, isVisitOver } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { forgetEarlyRinging, wasAskedTooEarly } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
-import { findNativeRow } from '@/services/sessionAuthority/sessionAuthorityResolver/linkage';
-import {
-  mapNativeProjectionToActiveSession,
-  sessionsMatch,
-} from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
-import { answerWithin, sleep } from '@/utils/timeLimit';
+import { answerWithin } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
-import type { ActiveSession } from './types';
+import type { ActiveSession, CheckOutResult } from './types';
 
-const ASK_AGAIN_MS = 30_000;
+type DutyStop = PontajConfig['privacyDutyStop'];
+type Answer = Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'> | Pick<CheckOutResult, 'success'>;
 
-/** How many ends of duty the core has yet to answer. Until then its open visit says nothing of them. */
-let onTheirWay = 0;
+const readDutyStop = (): DutyStop => attempt(() => pontajModeService.getConfig().privacyDutyStop) ?? null;
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
-export async function stopExplicitDuty(
+export async function stopExplicitDuty(service: TimeTrackingService, projectId?: string): Promise<void> {
+  await recordDutyStop(service, projectId);
+}
+
+async function recordDutyStop(
   service: TimeTrackingService,
   projectId = service.activeSession?.projectId,
-): Promise<void> {
+): Promise<DutyStop> {
   const checkInTime = service.activeSession?.checkInTime;
-  service.endedByHand = service.activeSession;
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
   const isAskedTooEarly = () => answerWithin(wasAskedTooEarly(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
   const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
-  const privacyDutyStop = endsVisitAlone ? null : attempt(() => createDutyStop({ projectId, checkInTime }));
-  const stored = privacyDutyStop && putDutyStop(privacyDutyStop);
+  const dutyStop = endsVisitAlone ? null : (attempt(() => createDutyStop({ projectId, checkInTime })) ?? null);
+  const stored = dutyStop && putDutyStop(dutyStop);
   service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);
+  return dutyStop;
 }
 
 /**
- * Has the core end a visit, and the worker's duty with it. The phone remembers that, before the core hears of the visit:
- * he is still on the site, and would be checked in again. Where the core refuses, or fails before its work, he goes on.
+ * Ends a visit, and the worker's duty with it. The phone remembers that before: he is still on the site, and would be
+ * checked in again if the process died. Where the visit goes on, so does his duty.
  */
-export async function endDutyWith<Answer extends Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'>>(
+export async function endDutyWith<Given extends Answer>(
   service: TimeTrackingService,
-  submit: () => Promise<Answer>,
+  endVisit: () => Promise<Given>,
   projectId?: string,
-): Promise<Answer> {
-  const held = service.activeSession;
+): Promise<Given> {
+  const dutyStop = await recordDutyStop(service, projectId);
   let hasEnded = false;
-  onTheirWay += 1;
   try {
-    await service.stopExplicitDuty(projectId);
-    const answer = await submit();
-    hasEnded = answer?.accepted !== false || isVisitOver(answer.reason);
-    if (hasEnded) void forgetEarlyRinging();
+    const answer = await endVisit();
+    hasEnded = isEnd(answer);
     return answer;
   } finally {
-    onTheirWay -= 1;
-    if (!hasEnded) await answerWithin(takeBackUnheardStop(service, held), SIDECAR_STOP_LIMIT_MS);
+    if (hasEnded) {
+      void forgetEarlyRinging();
+      // Whoever looked at the visit meanwhile saw it open.
+      if (dutyStop) void putDutyStop(dutyStop);
+    } else void service.ensureTrackingRuntimeForSession(service.activeSession);
   }
 }
 
-function momentOfStop(): number | null {
-  const stop = pontajModeService.getConfig().privacyDutyStop;
-  return stop && 'stoppedAt' in stop ? stop.stoppedAt : null;
+function isEnd(answer: Answer): boolean {
+  if (answer && 'success' in answer) return answer.success;
+  return answer?.accepted !== false || isVisitOver(answer.reason);
 }
 
 /** The core hears of it at once: Android may end the application before it is configured anew. Never rejects. */
-export function putDutyStop(privacyDutyStop: PontajConfig['privacyDutyStop']): Promise<unknown> {
+export function putDutyStop(privacyDutyStop: DutyStop): Promise<unknown> {
   return Promise.allSettled([
     // Whom the office has signed out is known to the core alone.
     readSignedInWorker() && pontajModeService.setConfig({ privacyDutyStop }),
@@ -86,47 +86,28 @@ export async function clearExplicitDutyStop(
   workerId: string | null | undefined,
 ): Promise<void> {
   const owner = readSignedInWorker();
-  const stop = attempt(() => pontajModeService.getConfig().privacyDutyStop);
+  const stop = readDutyStop();
   if (!stop || !owner || owner.companyId !== companyId?.trim() || owner.workerId !== workerId?.trim()) return;
   const isOwn = 'invalid' in stop || (stop.companyId === owner.companyId && stop.workerId === owner.workerId);
   if (!isOwn) return;
   await answerWithin(putDutyStop(null), SIDECAR_START_LIMIT_MS);
 }
 
-/** The office, a kiosk or a later duty has checked him in since: unseen, he could not be seen to leave. */
-export async function resumeDutyWith(service: TimeTrackingService, session: ActiveSession): Promise<void> {
-  const { workerId, checkInTime } = session;
-  const stoppedAt = attempt(momentOfStop) ?? null;
-  const owner = readSignedInWorker();
-  if (stoppedAt === null || checkInTime <= stoppedAt || owner?.workerId !== workerId) return;
-  // With a clock that was set since, the very visit that he ends has begun after its end.
-  if (sessionsMatch(service.endedByHand, session)) return;
-  // As has one that he ended before the process died.
-  const isEnded = await findNativeRow(session, 'checkout').catch(() => undefined);
-  if (!isEnded && momentOfStop() === stoppedAt) await service.clearExplicitDutyStop(owner.companyId, workerId);
-}
-
-/** Without a core: the process died before it had ended the visit, which goes on. */
-export async function resumeDutyAtStart(service: TimeTrackingService): Promise<void> {
-  const { activeSession, endedByHand } = service;
-  if (isAttendanceCoreNativeAvailable() || !activeSession || endedByHand) return;
-  await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, activeSession.workerId);
-}
-
 /**
- * While the core shows an open visit it has not heard that the worker had finished, as when the process died before: he has
- * to be seen to leave. A core that does not answer is asked again. Never rejects.
+ * Whoever has an open visit is on duty, and has to be seen to leave: his end was refused or lost with the process, or the
+ * office, a kiosk or a later duty has checked him in since. Asked at each look at the visit. Never rejects.
  */
-export async function takeBackUnheardStop(service: TimeTrackingService, held?: ActiveSession | null): Promise<void> {
-  const isStopped = held || (attempt(momentOfStop) ?? null) !== null;
-  if (!isStopped || onTheirWay > 0 || !isAttendanceCoreNativeAvailable()) return;
-  const open = await findOpenVisit().catch(() => undefined);
-  if (open === undefined) void sleep(ASK_AGAIN_MS).then(() => takeBackUnheardStop(service, held));
-  if (!open || onTheirWay > 0) return;
+export async function resumeDutyOfOpenVisit(service: TimeTrackingService): Promise<void> {
+  const dutyStop = readDutyStop();
+  if (!dutyStop) return;
+  const open = await findOpenVisit(service).catch(() => null);
+  // He may have ended his duty while the core was asked.
+  if (!open || readDutyStop() !== dutyStop) return;
   await service.clearExplicitDutyStop(readSignedInWorker()?.companyId, open.workerId);
-  if (held) void service.resumeTrackingAfterCheckoutFailure(held);
 }
 
-async function findOpenVisit(): Promise<ActiveSession | null> {
+/** The core knows of an end before the ledger does. */
+async function findOpenVisit({ activeSession }: TimeTrackingService): Promise<ActiveSession | null> {
+  if (!isMobileNativeAttendanceAuthorityActive()) return activeSession;
   return mapNativeProjectionToActiveSession(await attendanceCoreModule.getUiProjection());
 }

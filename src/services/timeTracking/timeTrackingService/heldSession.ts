@@ -7,7 +7,6 @@ import {
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
-import { resumeDutyWith } from './dutyStop';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
 import type { ActiveSession, SessionListener } from './types';
@@ -26,7 +25,6 @@ export function holdSession(service: TimeTrackingService, session: ActiveSession
   if (session ? previous && !sessionsMatch(previous, session) : previous || service.trackingRuntimeSessionKey) {
     service.stopTrackingRuntime(previous);
   }
-  if (session) void resumeDutyWith(service, session);
 }
 
 /** Asks again when a check-in or check-out ended in the meantime: the answer would be of the time before it. */

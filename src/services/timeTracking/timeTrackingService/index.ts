@@ -62,8 +62,6 @@ export class TimeTrackingService {
   isCheckingIn = false;
   isCheckingOut = false;
   isTransitioning = false;
-  /** The visit with which the worker has ended his duty, until he ends another. */
-  endedByHand: ActiveSession | null = null;
   /** How many check-ins and check-outs have ended here. */
   transitions = 0;
   /** How often in a row the server knew no open visit while one was held. */

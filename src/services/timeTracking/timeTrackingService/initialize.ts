@@ -5,19 +5,15 @@ import { type ActiveWorkSession, stateRecoveryService } from '@/services/session
 import { dropUndefined } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
-import { answerWithin } from '@/utils/timeLimit';
-import { resumeDutyAtStart, takeBackUnheardStop } from './dutyStop';
 import { forgetStoredSession, holdCanonicalSession, holdSession, RELOAD, resolveSession } from './heldSession';
 import type { TimeTrackingService } from './index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from './owner';
 import { letGoOfForgotten } from './reset';
-import { SIDECAR_START_LIMIT_MS } from './sidecars';
 import type { ActiveSession } from './types';
 
 /** Takes up the visit that an earlier process left open. Listeners are told however it ends. */
 export async function initialize(service: TimeTrackingService): Promise<void> {
   try {
-    await answerWithin(takeBackUnheardStop(service), SIDECAR_START_LIMIT_MS);
     await takeUpSession(service, (snapshot, isPreserved) => takeUpSnapshot(service, snapshot, isPreserved));
   } finally {
     service.notifyListeners();
@@ -41,7 +37,6 @@ export async function takeUpSession(
     return;
   }
   if (snapshot) await takeUpSnapshot(snapshot, startupDisposition === 'unresolved_preserve');
-  await resumeDutyAtStart(service);
   void service.ensureTrackingRuntimeForSession(service.activeSession);
 }
 

@@ -35,7 +35,7 @@ let sensors: Sensors;
 beforeEach(async () => {
   Object.assign(offlineSyncService, { updatePendingCounts: async () => undefined });
   // Neither a silent core nor a slow sensor is waited for.
-  const isLimit = (delayMs: number) => delayMs === 12_000 || delayMs === 3000 || delayMs === 30_000;
+  const isLimit = (delayMs: number) => delayMs === 12_000 || delayMs === 3000;
   jest
     .spyOn(clock, 'setTimeout')
     .mockImplementation((run, delayMs) => setTimer(run, isLimit(delayMs) ? 100 : delayMs <= 250 ? 0 : delayMs));
@@ -226,32 +226,30 @@ test('two check-outs that the core refuses leave the duty standing as well', asy
   expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
 });
 
-test('a check-out does not wait for one that the core leaves unanswered, and both may still be refused', async () => {
+test.each([
+  ['refused, too, and the worker is still on duty', false],
+  ['accepted, and ends the duty', true],
+])('a check-out does not wait for one that the core leaves unanswered, and is %s', async (_, accepted) => {
   await atWork();
   const tap = () => {
-    let refuse: () => void = () => undefined;
-    const submit = jest.fn(
-      () => new Promise<{ accepted: boolean }>((given) => (refuse = () => given({ accepted: false }))),
-    );
+    let answer: (value: { accepted: boolean }) => void = () => undefined;
+    const submit = jest.fn(() => new Promise<{ accepted: boolean }>((given) => (answer = given)));
     const ended = endDutyWith(service, submit);
-    const refused = () => {
-      refuse();
-      return ended;
-    };
-    return { submit, refused };
+    return { submit, ended, answer: (isAccepted: boolean) => answer({ accepted: isAccepted }) };
   };
   const first = tap();
   await until(() => expect(first.submit).toHaveBeenCalled());
   current.phone.pass(MINUTE);
   const second = tap();
   await until(() => expect(second.submit).toHaveBeenCalled());
-  await first.refused();
-  expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
-  await second.refused();
-  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  first.answer(false);
+  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+  second.answer(accepted);
+  await second.ended;
+  await until(() => expect(pontajModeService.getConfig().privacyDutyStop !== null).toBe(accepted));
 });
 
-test('a core that fails over a check-out and then says nothing is asked again what became of the visit', async () => {
+test('an end of duty of which the core could not tell what became is settled at the next look at it', async () => {
   await atWork();
   const { core } = current.phone;
   core.misbehave('submitManualFallback', { fails: 'disk I/O error' });
@@ -259,35 +257,15 @@ test('a core that fails over a check-out and then says nothing is asked again wh
   await expect(service.checkOut()).rejects.toThrow('disk I/O error');
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
   core.misbehave('getUiProjection', null);
-  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
-});
-
-test('a refused check-out does not put back for good an end of duty of which the core never heard', async () => {
-  await atWork();
-  const later: (() => void)[] = [];
-  jest.spyOn(clock, 'setTimeout').mockImplementation((run, delayMs) => {
-    if (delayMs === 30_000) later.push(run);
-    return delayMs === 30_000 ? setTimer(() => undefined, 0) : setTimer(run, Math.min(delayMs, 100));
-  });
-  const { core } = current.phone;
-  core.misbehave('getUiProjection', { fails: 'disk I/O error' });
-  await expect(endDutyWith(service, () => Promise.reject(new Error('disk I/O error')))).rejects.toThrow();
-  core.misbehave('getUiProjection', null);
-  current.phone.pass(MINUTE);
-  const refusal = { accepted: false, reason: 'busy' };
-  await endDutyWith(service, async () => {
-    for (const look of later.splice(0)) look();
-    await new Promise(setImmediate);
-    return refusal;
-  });
-  for (const look of later.splice(0)) look();
-  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+  await lookAtCore();
+  await until(() => expect(sensors.sensingAt).toBe(SITE_A.id));
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
 });
 
 test.each([
   ['', 0],
   [', also where the clock was set back in mid-visit', 24 * HOUR],
-])('the attendance screen leaves an end of duty alone that is still on its way to the core%s', async (_, behindMs) => {
+])('the attendance screen does not undo an end of duty that is still on its way to the core%s', async (_, behindMs) => {
   await atWork();
   jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - behindMs);
   let answer: (value: { accepted: boolean }) => void = () => undefined;
@@ -297,19 +275,46 @@ test.each([
   await service.initialize();
   answer({ accepted: true });
   await ended;
+  await new Promise(setImmediate);
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 
-test('an end of duty stands where the process died before the ledger had it, and the clock was set back before', async () => {
+const endInCore = () =>
+  attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId: SITE_A.id });
+
+test.each([
+  ['stands where the core has ended the visit, though the ledger does not know', true],
+  ['is taken back where the core never heard of it, and the worker is seen to leave', false],
+])('an end of duty over which the process has died %s', async (_, isHeard) => {
   await atWork();
   jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - 24 * HOUR);
-  const submit = () =>
-    attendanceCoreModule.submitManualFallback({ action: 'checkout', workerId, projectId: SITE_A.id });
-  await endDutyWith(service, submit);
+  const submit = jest.fn(() => (isHeard ? endInCore() : new Promise<never>(() => undefined)));
+  void endDutyWith(service, submit);
+  await until(() => expect(submit).toHaveBeenCalled());
   service = new TimeTrackingService();
   await service.initialize();
   await lookAtCore();
-  expect(service.isCheckedIn()).toBe(false);
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(!isHeard);
+  goTo(current.phone, FAR_AWAY, CAME + 3 * HOUR);
+  await lookAtCore();
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+  expect(pontajModeService.getConfig().privacyDutyStop !== null).toBe(isHeard);
+});
+
+test('what the core showed before the worker had finished does not take his end of duty back', async () => {
+  await atWork();
+  const before = await attendanceCoreModule.getUiProjection();
+  let show: (projection: typeof before) => void = () => undefined;
+  await endDutyWith(service, () => {
+    const slow = new Promise<typeof before>((shown) => (show = shown));
+    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockReturnValueOnce(slow);
+    void service.ensureTrackingRuntimeForSession(service.getActiveSession());
+    return endInCore();
+  });
+  show(before);
+  await new Promise(setImmediate);
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
 });
 

@@ -4,6 +4,7 @@ import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session'
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
+import { resumeDutyOfOpenVisit } from './dutyStop';
 import type { TimeTrackingService } from './index';
 import { type ActivitySensing, type CollectionGeofence, findActivitySensing } from './partners';
 import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
@@ -52,6 +53,7 @@ export async function ensureTrackingRuntimeForSession(
   session: ActiveSession | null,
 ): Promise<void> {
   try {
+    await resumeDutyOfOpenVisit(service);
     if (!canSenseForSession(session)) return await stopLeftOverRecognition(service);
     if (isTrackingRuntimeActiveForSession(service, session)) return;
     const isStarting = service.trackingRuntimeEnsureKey === getRecognitionSessionId(session);

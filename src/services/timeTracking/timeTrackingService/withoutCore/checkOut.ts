@@ -1,6 +1,5 @@
 import { offlineDb } from '@/database/asyncStorageDb';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { forgetEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { messageOf, reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { beganAhead } from '@/services/sessionAuthority/forgottenVisit';
@@ -10,7 +9,7 @@ import { finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { hoursBetween } from '../../nativeAttendanceResults';
-import { putDutyStop } from '../dutyStop';
+import { endDutyWith } from '../dutyStop';
 import { holdSession } from '../heldSession';
 import type { TimeTrackingService } from '../index';
 import { hasWorkerIdentityMismatch, resolveAuthenticatedWorkerId } from '../owner';
@@ -45,14 +44,8 @@ export async function checkOut(
   options: CheckOutOptions = {},
 ): Promise<CheckOutResult> {
   const { endsDuty = !options.automatic } = options;
-  if (endsDuty) await service.stopExplicitDuty();
-  const result = await service.legacyCheckOut(notes, options);
-  if (endsDuty && result.success) void forgetEarlyRinging();
-  // A second tap is refused while the first is being recorded, and must not take back the end of the duty.
-  if (endsDuty && !result.success && service.isCheckedIn() && !service.isCheckingOut) {
-    await answerWithin(putDutyStop(null), SIDECAR_STOP_LIMIT_MS);
-  }
-  return result;
+  const endVisit = () => service.legacyCheckOut(notes, options);
+  return endsDuty ? endDutyWith(service, endVisit) : endVisit();
 }
 
 /** Records a check-out where no native core decides attendance. Until it is recorded the visit goes on. */
