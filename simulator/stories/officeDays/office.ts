@@ -115,9 +115,9 @@ export class Office {
     const isThere = this.truth.stays.at(-1)?.left === null;
     if (left && left._id === ownArrival?._id && !isThere) this.endAsHeSays(left);
     if (decision === 'keep_official' || (openBefore && !this.openEntry())) this.truth.endings.push(at);
-    // The phone's version may have taken the place of the office's own, or of a part of it.
+    // The phone's version may have taken the place of the office's own, or begin when the kiosk had seen him come.
     const after = this.countedStretches();
-    stretches.push(...this.stretches((moment) => isIn(before, moment) && !isIn(after, moment)));
+    stretches.push(...this.stretches((moment) => isIn(before, moment) !== isIn(after, moment)));
     const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
     this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at, isDecision: true }) as const));
     return true;

@@ -11,7 +11,7 @@ export interface Stay {
   came: [from: number, until: number];
   left: [from: number, until: number] | null;
   by: 'core' | 'hand' | 'kiosk' | 'office';
-  /** His phone had told him to end it himself: it no longer looks where he is. */
+  /** His phone no longer looked where he is: it had told him to end it himself, or the kiosk alone recorded him. */
   leftUnwatched?: boolean;
   isLeftByKiosk?: boolean;
 }

@@ -283,8 +283,8 @@ class Workday {
     const { progress, time } = this;
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
-    stay.leftUnwatched = this.isToldToEndIt();
     const isByKiosk = this.kiosk !== null && (stay.by === 'kiosk' || stay.by === 'core');
+    stay.leftUnwatched = this.isToldToEndIt() || (isByKiosk && progress.isLeftToHimself);
     if (isByKiosk && !(passesKiosk && !progress.isLeftToHimself)) stay.isLeftByKiosk = await this.typePin(false);
     else if (!isByKiosk && (stay.by !== 'core' || stay.leftUnwatched)) await this.tap(false);
     else if (this.isToldToEndIt('too early')) await this.tapOnce();
