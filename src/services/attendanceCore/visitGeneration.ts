@@ -1,5 +1,6 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
 import { isNoticedDuring, type VisitRecord } from '@/database/offlineV2/sameVisit';
+import { cameByOffice } from '@/database/offlineV2/visitClock';
 import { byClock, byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
@@ -71,9 +72,9 @@ export function departureByVisitClock(
   return endByVisitClock({ endTs, deviceClockOffsetMs: serverTimeOffsetService.currentOffsetMs() }, visit);
 }
 
-/** When the core noticed the worker, by the office's time. Without a difference its clock is taken to be as wrong as now. */
+/** When the core noticed the worker, by the office's time. */
 export function noticedByOffice({ checkInTs, deviceClockOffsetMs }: DatedArrival): number {
-  return byOffice(checkInTs, deviceClockOffsetMs ?? serverTimeOffsetService.likelyOffsetMs());
+  return cameByOffice({ checkInTs, clockOffsetMs: deviceClockOffsetMs });
 }
 
 /**
@@ -83,7 +84,7 @@ export function noticedByOffice({ checkInTs, deviceClockOffsetMs }: DatedArrival
 export async function isArrivalDuring(store: CheckIns, visit: Visit, noticed: NoticedArrival): Promise<boolean> {
   const { companyId, workerId, projectId, entryId, sessionId } = visit;
   const { checkInTs } = noticed;
-  const cameAt = byOffice(visit.checkInTs, visit.clockOffsetMs ?? noticed.deviceClockOffsetMs);
+  const cameAt = cameByOffice({ ...visit, clockOffsetMs: visit.clockOffsetMs ?? noticed.deviceClockOffsetMs });
   const noticedAt = checkInTs === visit.checkInTs ? cameAt : checkInTs && noticedByOffice({ ...noticed, checkInTs });
   const isDuring = isNoticedDuring(
     { projectId, checkInTs: cameAt },

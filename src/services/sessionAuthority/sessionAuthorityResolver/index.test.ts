@@ -609,11 +609,12 @@ describe.each([HOUR, -HOUR])('on a phone whose clock is wrong by %i ms', (wrongB
     expect(await toBeSent()).toMatchObject([{ check_in: CAME, check_out: CAME + 8 * HOUR, hours_worked: 8 }]);
   });
 
-  test('a visit that is taken over twice at once begins at one time', async () => {
+  test('a visit that is taken over twice at once begins at one time, by a clock that is known', async () => {
     current.phone.passUntil(CAME + HOUR);
     const options = { ...RELOAD, bootstrapFromServer: true, serverEntry: serverEntry() };
     const both = await Promise.all([1, 2].map(() => sessionAuthorityResolver.resolve(options)));
-    expect(both.map(({ canonicalSession }) => canonicalSession?.checkInTime)).toEqual([CAME + wrongBy, CAME + wrongBy]);
+    const visit = { checkInTime: CAME + wrongBy, clockOffsetMs: -wrongBy };
+    expect(both).toMatchObject([{ canonicalSession: visit }, { canonicalSession: visit }]);
   });
 
   test('a visit that is taken over before the server’s time is known gains no hours', async () => {

@@ -11,7 +11,7 @@ import { byClock, MIN_CORRECTION_MS, serverTimeOffsetService } from '@/utils/tim
 import { longestShiftMs } from '../forgottenVisit';
 import { getAuthScopeForWorker, getRecentLocalActivity, listOfflineV2OpenEntries } from './ledger';
 import { shouldHardProtectLocalOpenEntries } from './payrollOpenEntryGuard';
-import { mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
+import { mapOfflineV2EntryToActiveSession, mapServerEntryToActiveSession, type ServerOpenEntry } from './sessions';
 
 /** Whether what this phone knows contradicts the server's open visit. Fails when the ledger cannot be read. */
 export async function shouldBlockServerBootstrap(
@@ -53,7 +53,7 @@ export async function bootstrapCanonicalFromServer(
   const phoneCheckInTs = byClock(checkInTime, offsetMs);
   if (getAuthScopeForWorker(workerId).companyId !== companyId) return null;
   try {
-    const { entryId, sessionId, created } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
+    const { entryId } = await offlineSyncService.runNativeAttendanceMaterializationExclusive(() =>
       store.mirrorServerCheckIn({
         companyId,
         workerId,
@@ -67,11 +67,9 @@ export async function bootstrapCanonicalFromServer(
         idempotencyKey: operationId,
       }),
     );
-    const links = { localEntryId: entryId, offlineV2EntryId: entryId, offlineV2SessionId: sessionId };
-    if (created) return { ...session, ...links, checkInTime: phoneCheckInTs };
     // Whoever came first has chosen its time.
     const known = (await listOfflineV2OpenEntries(workerId))?.find((entry) => entry.entryId === entryId);
-    return known ? { ...session, ...links, checkInTime: known.checkInTs } : null;
+    return known ? mapOfflineV2EntryToActiveSession(known) : null;
   } catch (error) {
     // The phone knows the end of this visit, and the server will.
     if (errorText(error).includes(VISIT_NOT_ACTIVE)) return null;
