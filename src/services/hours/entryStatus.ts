@@ -1,9 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { lenientNumber } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { asClockStandsNow } from '@/utils/time';
 
 /** What the office has made of an entry. */
 export interface JudgedEntry {
@@ -59,31 +55,6 @@ export function isRefusedByOffice(
   row: Pick<AttendanceHistoryRow, 'isWithdrawn' | 'serverEntryId' | 'syncState' | 'needsReview'>,
 ): boolean {
   return row.isWithdrawn || (isSettledByOffice(row) && !row.serverEntryId);
-}
-
-export interface VisitTimes {
-  checkIn?: number | null;
-  checkOut?: number | null;
-  operationalState?: string | null;
-  /** The office's entry is open, and the phone has seen the worker leave since. */
-  hasLeft?: boolean;
-  /** Either says that the phone tells it. */
-  _isCanonicalLocal?: unknown;
-  _isLocal?: unknown;
-  /** By which clock of the phone's. Without it the office tells its own time. */
-  clockOffsetMs?: number;
-}
-
-/**
- * Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. It takes the
- * time by the phone's clock.
- */
-export function isRunningShift(entry: VisitTimes, now: number): boolean {
-  const { checkIn, checkOut, operationalState, hasLeft, clockOffsetMs } = entry;
-  if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
-  const isOfPhone = entry._isCanonicalLocal || entry._isLocal;
-  const cameAt = asClockStandsNow(checkIn, clockOffsetMs ?? (isOfPhone ? undefined : 0));
-  return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 
 /** Whole minutes of the break that the entry itself records; null without one. */

@@ -1,10 +1,11 @@
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
-import { deductedBreakMinutes, isRunningShift, isSettledByOffice } from './entryStatus';
+import { deductedBreakMinutes, isSettledByOffice } from './entryStatus';
 
 /** A server entry, a row of the phone's ledger, or one merged from both. */
 export interface WordedEntry {

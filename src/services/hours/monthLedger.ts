@@ -1,9 +1,10 @@
+import { isRunningShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import { dayKeysOfMonth } from '@/utils/calendarMonth';
 import { lenientNumber, recordsOf } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
-import { isRunningShift, type JudgedEntry, type VisitTimes, withoutShadowed } from './entryStatus';
+import { type JudgedEntry, withoutShadowed } from './entryStatus';
 
 /** From the worst to the best: a day is as good as its worst entry. */
 const ENTRY_STATES = ['pending_review', 'worked_unverified', 'approved'] as const;

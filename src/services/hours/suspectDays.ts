@@ -1,13 +1,13 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
-import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift, longestKnownShiftMs, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
-import { isAwaitingOffice, isRefusedByOffice, isRunningShift, type VisitTimes } from './entryStatus';
+import { isAwaitingOffice, isRefusedByOffice } from './entryStatus';
 import { type DayState, type MonthLedger, type MonthLedgerDay, sumOf } from './monthLedger';
 
 export interface SampleDayGroup {

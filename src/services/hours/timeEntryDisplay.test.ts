@@ -1,7 +1,7 @@
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import { isRunningShift } from './entryStatus';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
 
 const NINE = Date.parse('2026-06-15T06:00:00Z');

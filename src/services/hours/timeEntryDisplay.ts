@@ -11,11 +11,12 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
+import type { VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
 import { workedHours } from '@/utils/workedHours';
-import { isRefusedByOffice, type VisitTimes } from './entryStatus';
+import { isRefusedByOffice } from './entryStatus';
 
 const HOUR_MS = 3_600_000;
 

@@ -1,8 +1,9 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
-import { isAwaitingOffice, isRefusedByOffice, isRunningShift, isSettledByOffice, withoutShadowed } from './entryStatus';
+import { isAwaitingOffice, isRefusedByOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,

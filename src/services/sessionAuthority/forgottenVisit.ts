@@ -1,8 +1,10 @@
 import type { OfflineV2Store, OpenCanonicalSession } from '@/database/offlineV2';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { departureByVisitClock, findVisitGeneration } from '@/services/attendanceCore/visitGeneration';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 
 /** For what is only shown: it waits for nothing. */
@@ -18,6 +20,31 @@ export async function longestShiftMs(): Promise<number> {
 /** Longer than any shift: nobody has recorded the worker's departure, or a clock was wrong. */
 export async function isForgotten(visit: Parameters<typeof cameAtOf>[0], at = phoneTime.now()): Promise<boolean> {
   return at - cameAtOf(visit) > (await longestShiftMs());
+}
+
+export interface VisitTimes {
+  checkIn?: number | null;
+  checkOut?: number | null;
+  operationalState?: string | null;
+  /** The office's entry is open, and the phone has seen the worker leave since. */
+  hasLeft?: boolean;
+  /** Either says that the phone tells it. */
+  _isCanonicalLocal?: unknown;
+  _isLocal?: unknown;
+  /** By which clock of the phone's. Without it the office tells its own time. */
+  clockOffsetMs?: number;
+}
+
+/**
+ * Open, and no longer than a shift can last: a night's goes on past midnight, and a forgotten one does not run. It takes the
+ * time by the phone's clock.
+ */
+export function isRunningShift(entry: VisitTimes, now: number): boolean {
+  const { checkIn, checkOut, operationalState, hasLeft, clockOffsetMs } = entry;
+  if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
+  const isOfPhone = entry._isCanonicalLocal || entry._isLocal;
+  const cameAt = asClockStandsNow(checkIn, clockOffsetMs ?? (isOfPhone ? undefined : 0));
+  return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 
 /** By more than this a clock that is set right again does not pass by waiting: the worker could not leave all day. */

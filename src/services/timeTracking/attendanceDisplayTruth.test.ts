@@ -158,6 +158,16 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR, hasEarlierVisits: false },
   ],
   [
+    'all day long, as in every list',
+    {
+      now: NOW + 8 * HOUR,
+      canonical: ledger(),
+      entries: [{ ...row('a'), checkIn: NOW - 9 * HOUR, checkOut: null, operationalState: 'active' }],
+      server: { isCheckedIn: true, todayHours: 0 },
+    },
+    { todayHours: 17, runningSince: NOW - 9 * HOUR },
+  ],
+  [
     'one that he forgot to end there days ago adds no hours',
     {
       canonical: ledger(),

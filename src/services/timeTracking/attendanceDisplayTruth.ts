@@ -4,7 +4,7 @@ import { isSameVisit } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
-import { longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import {
   isOverInCore,
   mapOfflineV2EntryToActiveSession,
@@ -101,13 +101,10 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const activeSession = local ?? native;
 
   const isToldToBeHere = isReady && !activeSession && ledger.isEmpty && server?.isCheckedIn === true;
-  // The office tells its own time.
-  const isRunning = (visit: ShownEntry) =>
-    !!visit.checkIn && isOpen(visit) && now - asClockStandsNow(visit.checkIn, 0) <= longestKnownShiftMs();
   const toldByOffice = activeSession
     ? visits.find((visit) => isSettledArrival(visit, activeSession))
     : isToldToBeHere
-      ? visits.find(isRunning)
+      ? visits.find((visit) => isRunningShift(visit, now))
       : undefined;
   const runningFrom = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
 

@@ -5,7 +5,7 @@ import type {
   OfflineV2Store,
   ResolvedAttendanceEntry,
 } from '@/database/offlineV2';
-import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import { CLAIM_STATES, OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import type { OutboxRowV2 } from '@/database/offlineV2/types';
 import { errorText } from '@/utils/errorText';
@@ -457,14 +457,14 @@ function toCanonicalHint({
 }: NativeCheckoutCompletionRequest): VisitIds | null {
   const entryId = trimmedOrNull(hint?.entryId);
   const sessionId = trimmedOrNull(hint?.sessionId);
-  const hintedCheckInTs = Number(hint?.checkInTs ?? Number.NaN);
-  const isSameVisit =
-    trimmedOrNull(hint?.workerId) === workerId.trim() &&
-    trimmedOrNull(hint?.projectId) === projectId.trim() &&
-    Math.abs(hintedCheckInTs - checkInTs) <= CHECKIN_TOLERANCE_MS;
-  return entryId && sessionId && isSameVisit
-    ? { entryId, sessionId, workerId, projectId, checkInTs: hintedCheckInTs }
-    : null;
+  const hinted = {
+    workerId: trimmedOrNull(hint?.workerId),
+    projectId: trimmedOrNull(hint?.projectId),
+    checkInTs: Number(hint?.checkInTs ?? Number.NaN),
+  };
+  const left = { workerId: workerId.trim(), projectId: projectId.trim(), checkInTs };
+  if (!entryId || !sessionId || !hinted.workerId || !isSameArrival(hinted, left)) return null;
+  return { entryId, sessionId, workerId, projectId, checkInTs: hinted.checkInTs };
 }
 
 function idsOf({ entryId, sessionId }: Pick<VisitIds, 'entryId' | 'sessionId'>) {

@@ -25,6 +25,7 @@ export interface ActiveSessionMirrorConsistency {
 
 type LedgerEntry = Pick<OpenCanonicalSession, 'entryId' | 'projectId' | 'checkOutTs'>;
 
+/** Nobody has recorded its end. An interrupted one counts, too: the worker is told of that already. */
 export function isOfflineV2EntryOpen({ checkOutTs }: Pick<LedgerEntry, 'checkOutTs'>): boolean {
   return !checkOutTs;
 }

@@ -77,9 +77,12 @@ test("a long list of others' work does not hide the worker's own", async () => {
   expect(items.map(({ operation }) => operation).sort()).toEqual(['create', 'time_entry_needs_review']);
 });
 
-test('a visit that its worker forgot to end is told by his arrival, and by what is missing', async () => {
+test('a visit that its worker forgot to end is told once, by his arrival, and by what is missing', async () => {
   const checkIn = clock.now() - 20 * HOUR;
   await recordVisit({ checkIn, checkOut: null });
+  const offlineV2EntryId = (await offlineV2Store.getOpenEntryForWorker(COMPANY, ION))?.entryId;
+  const pointer = { workerId: ION, projectId: SITE, checkInTime: checkIn, offlineV2EntryId };
+  await keyValue.setItem(POINTER, JSON.stringify(pointer));
   const database = await offlineV2SqliteClient.getDb();
   await database.run(`UPDATE time_entries_v2 SET needs_review = 1, operational_state = 'interrupted'`);
   expect(await engine.getAttendanceReviewItems()).toMatchObject([

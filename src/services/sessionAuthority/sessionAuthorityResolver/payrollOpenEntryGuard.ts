@@ -1,5 +1,5 @@
 import type { OpenCanonicalSession } from '@/database/offlineV2';
-import { CHECKIN_TOLERANCE_MS } from '@/database/offlineV2/sameVisit';
+import { CHECKIN_TOLERANCE_MS, isSameArrival } from '@/database/offlineV2/sameVisit';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 
 /** How long after its check-in an open visit of this phone counts for more than the server's, where no firm says so. */
@@ -12,9 +12,10 @@ export function shouldHardProtectLocalOpenEntries(
   now: number,
   { hardWindowMs = PAYROLL_LOCAL_OPEN_ENTRY_HARD_WINDOW_MS, toleranceMs = CHECKIN_TOLERANCE_MS } = {},
 ): boolean {
+  const told = { projectId: serverSession.projectId, checkInTs: serverSession.checkInTime };
   return openEntries.some(({ projectId, checkInTs }) => {
     const checkIn = Number(checkInTs ?? Number.NaN);
     if (!Number.isFinite(checkIn) || now - checkIn > hardWindowMs) return false;
-    return projectId !== serverSession.projectId || Math.abs(checkIn - serverSession.checkInTime) > toleranceMs;
+    return !isSameArrival({ projectId, checkInTs }, told, toleranceMs);
   });
 }
