@@ -138,9 +138,13 @@ export class Office {
     const entries = this.backend.controls.listEntries({ workerId: this.workerId });
     return [
       ...entries.map(({ checkIn, checkOut, operationalState, source, withdrawn }) =>
-        [formatWorkerTime(checkIn), checkOut && formatWorkerTime(checkOut), operationalState, source, withdrawn].join(
-          ' ',
-        ),
+        [
+          formatWorkerTime(checkIn),
+          checkOut && formatWorkerTime(checkOut),
+          operationalState,
+          source,
+          withdrawn && 'taken back',
+        ].join(' '),
       ),
       ...this.reviews().map(({ operation, errorCode }) => `in review: ${operation.eventType}, ${errorCode}`),
     ].join('\n');

@@ -31,7 +31,7 @@ export function TimeCard(props: { reading: PhoneReading; backendReading: Backend
       await phone.time.advance(ms).finally(() => setIsPassing(false));
     });
   return (
-    <Card title="Time" aside={`${dayOf(now)}, ${exactTimeOf(now)} in Romania`}>
+    <Card title="Time" aside={`${dayOf(now)}, ${exactTimeOf(now)} ${isPassing ? 'and passing …' : 'in Romania'}`}>
       <div className="buttons">
         {Object.entries(STEPS).map(([name, ms]) => (
           <button type="button" key={name} disabled={isPassing} onClick={() => pass(ms)}>
@@ -42,7 +42,6 @@ export function TimeCard(props: { reading: PhoneReading; backendReading: Backend
           {nextShift ? `To the next shift, ${dayOf(nextShift)} ${timeOf(nextShift)}` : 'No shift this week'}
         </button>
       </div>
-      {isPassing && <p role="status">Time passes …</p>}
       <Select
         label="The phone’s clock is"
         value={Object.keys(CLOCK_ERRORS).find((name) => CLOCK_ERRORS[name] === wallError) ?? null}
