@@ -1,9 +1,14 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { getNotifications } from '@/utils/notifications';
-import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
-import { planScheduleAlarms, SCHEDULE_ALARMS_TOGGLE_KEY, syncScheduleAlarms } from './scheduleAlarms';
+import {
+  dismissPastScheduleAlarms,
+  planScheduleAlarms,
+  SCHEDULE_ALARMS_TOGGLE_KEY,
+  syncScheduleAlarms,
+} from './scheduleAlarms';
 
 const WEEKDAYS: WorkerSchedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00', projectName: 'Bloc A' };
 const at = (day: string, hours: number) => new Date(romaniaWallTimeToInstant(day, hours));
@@ -38,6 +43,20 @@ test('a worker who checks in by hand is told to, also when that is decided after
   const bodies = scheduled().map(({ content }) => content.body);
   expect(bodies).toEqual(Array(3).fill('Mâine la 08:00 la Bloc A. Pontează-te când ajungi.'));
   await syncScheduleAlarms(null);
+});
+
+test('what was told of tomorrow goes when the day comes', async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  const shown = () => phone.notifications.state().shown.map(({ identifier }) => identifier);
+  const today = toRomaniaDateKey(Date.now());
+  const days = [-1, 0, 1].map((later) => `schedule-alarm-${addDaysToKey(today, later)}`);
+  const content = { title: 'Mâine lucrezi', body: '' };
+  for (const identifier of [...days, 'other']) {
+    await getNotifications()!.post({ identifier, content, trigger: { type: 'now' } });
+  }
+  await dismissPastScheduleAlarms();
+  expect(shown()).toEqual([days[2], 'other']);
 });
 
 test('a day without a time or a place is told without them, and one beyond two weeks not yet', () => {

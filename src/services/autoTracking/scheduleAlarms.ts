@@ -77,9 +77,18 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
  */
 export async function removeScheduleAlarms(): Promise<void> {
   await syncScheduleAlarms(null);
+  await dismissRung((id) => [ID_PREFIX, SHIFT_NOTICE_PREFIX].some((prefix) => id.startsWith(prefix)));
+}
+
+/** Left on the phone, "tomorrow you work" would send him there on the day after. Never rejects. */
+export function dismissPastScheduleAlarms(): Promise<void> {
+  const lastPast = ID_PREFIX + toRomaniaDateKey(officeTime.now());
+  return dismissRung((id) => id.startsWith(ID_PREFIX) && id <= lastPast);
+}
+
+async function dismissRung(isToGo: (id: string) => boolean): Promise<void> {
   const service = getNotifications();
   const shown = (await service?.shown().catch(() => [])) ?? [];
-  const prefixes = [ID_PREFIX, SHIFT_NOTICE_PREFIX];
-  const rung = shown.filter(({ identifier }) => prefixes.some((prefix) => identifier.startsWith(prefix)));
+  const rung = shown.filter(({ identifier }) => isToGo(identifier));
   await Promise.allSettled(rung.map(({ identifier }) => service?.dismiss(identifier)));
 }

@@ -1,6 +1,7 @@
 import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLanguage';
 import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { dismissPastScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
 
@@ -10,7 +11,7 @@ export function connectAttendanceCore(): void {
     loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
-    planDutyRemindersInBackground,
+    refreshNoticesInBackground: () => Promise.all([planDutyRemindersInBackground(), dismissPastScheduleAlarms()]),
   }));
   keepCoreInDisplayLanguage();
 }

@@ -52,6 +52,17 @@ test('one reminder runs at a time, and keeps its time when it is asked for again
   expect(tray().scheduled).toEqual([]);
 });
 
+test('once all is well nothing says any more that it is not', async () => {
+  await notices.sendTrackingHealthIssueNotification(['location_services_disabled']);
+  await notices.getNotifications()!.post({
+    content: { title: '', body: '', data: { type: 'tracking_health_reminder' } },
+    trigger: { type: 'now' },
+  });
+  await notices.sendGpsDisabledNotification();
+  await notices.cancelTrackingHealthReminderLoop();
+  expect(typesShown()).toEqual(['gps_disabled']);
+});
+
 test('a health notice carries what support needs, and takes the place of the one before it', async () => {
   await notices.sendTrackingHealthIssueNotification(['user_stopped_app']);
   await notices.sendTrackingHealthIssueNotification(['no_worksites', 'permissions_missing']);

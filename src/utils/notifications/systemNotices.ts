@@ -4,10 +4,11 @@ import { getTrackingRunbookUrlsForCodes } from '../trackingHealthHelp';
 import { classifyTrackingHealthTriage } from '../trackingHealthTriage';
 import { NOTIFICATION_CHANNELS } from './channels';
 import { getInstalledAppName } from './installedAppName';
-import { cancelScheduledNotificationsByType, replaceNotification } from './replaceable';
+import { cancelScheduledNotificationsByType, dismissNotificationsByType, replaceNotification } from './replaceable';
 import { getNotifications, typeOf } from './service';
 import { buildTrackingHealthBody, buildTrackingHealthTitle } from './trackingHealthTexts';
 
+const ISSUE_TYPE = 'tracking_health_issue';
 const REMINDER_TYPE = 'tracking_health_reminder';
 const REMINDER_SECONDS = 1_800;
 
@@ -89,8 +90,8 @@ export function scheduleTokenExpiryWarning(days: number): Promise<void> {
 export function sendTrackingHealthIssueNotification(issues: readonly string[]): Promise<void> {
   return tell('send tracking health issue notification', () =>
     replaceNotification({
-      identifier: 'tracking_health_issue',
-      type: 'tracking_health_issue',
+      identifier: ISSUE_TYPE,
+      type: ISSUE_TYPE,
       channelId: NOTIFICATION_CHANNELS.tracking,
       content: {
         title: buildTrackingHealthTitle(issues),
@@ -126,9 +127,11 @@ export function ensureTrackingHealthReminderLoop(): Promise<void> {
   });
 }
 
+/** With what it and the notice of the issue have said: that is over. */
 export async function cancelTrackingHealthReminderLoop(): Promise<void> {
   try {
     await cancelScheduledNotificationsByType(REMINDER_TYPE);
+    for (const type of [ISSUE_TYPE, REMINDER_TYPE]) await dismissNotificationsByType(type);
   } catch (error) {
     console.error('[Notifications] Failed to cancel tracking health reminder loop:', error);
   }
