@@ -88,7 +88,7 @@ test('they check out, still offline', async () => {
   // Sooner they would be asked whether they leave already.
   await phone.pass(5 * MINUTE);
   await typePin('Ion', '1234');
-  await expectResult(/^Ai lucrat \d+ min$/);
+  await expectResult(/^La chioșc: \d\d:\d\d–\d\d:\d\d$/);
   await showCard(vasile);
   await expectResult('Check-out reușit!');
   await typePin('Mihai', SIX_DIGITS);

@@ -50,12 +50,12 @@ export const kioskTexts = {
     'If you leave, the account is signed out and has to sign in again with his link. Until then nobody can check in here.',
 
   'Check-out reușit!': 'Check-out successful!',
-  'Ai lucrat {{hours}}': 'You worked {{hours}}',
+  'La chioșc: {{time}}': 'At the kiosk: {{time}}',
   'Pleci deja?': 'Leaving already?',
   'Vii sau pleci?': 'Arriving or leaving?',
-  'Ultima ta tură a rămas fără plecare. Biroul îi trece ora.':
-    'Your last shift has no departure. The office will enter its time.',
-  'Ești pontat de la {{time}}.': 'You have been checked in since {{time}}.',
+  'La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.':
+    'You did not pass the kiosk when you last left. Your phone knows the time, or the office will enter it.',
+  'Te-ai pontat la {{time}}.': 'You checked in at {{time}}.',
   'Plec acum': 'I am leaving now',
   'Rămân la lucru': 'I am staying at work',
   'Te-ai întors la lucru?': 'Back at work?',

@@ -4,7 +4,9 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { noteKioskOpened } from '@/store/openKiosk';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { KioskScreen } from './KioskScreen';
+import { ResultOverlay } from './ResultOverlay';
 
 jest.mock('expo-router', () => ({ router: {} }));
 
@@ -47,3 +49,13 @@ test.each([
     await waitFor(async () => expect(await pressBack()).toBe(false));
   },
 );
+
+test.each([
+  ['comes', { isCheckOut: false }, 'La chioșc: 17:01'],
+  ['leaves', { isCheckOut: true, hoursWorked: 9.15 }, 'La chioșc: 07:52–17:01'],
+])('who %s reads when he passed, and no hours that his phone may count otherwise', (_, answer, words) => {
+  const result = { success: true, worker: { id: 'ion', name: 'Ion' }, ...answer };
+  const passedAt = romaniaWallTimeToInstant('2026-06-16', 17, 1);
+  render(<ResultOverlay result={result} passedAt={passedAt} onConfirm={jest.fn()} onStay={jest.fn()} />);
+  screen.getByText(words);
+});

@@ -7,7 +7,6 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
-import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { kioskErrorText } from './rules';
 import { IS_WIDE, kioskStyles } from './styles';
@@ -15,7 +14,7 @@ import type { ChosenWorker } from './useTerminal';
 
 interface ResultOverlayProps {
   result: KioskAuthResult;
-  arrivedAt: number | undefined;
+  passedAt: number | undefined;
   /** He leaves already, or is back already. */
   onConfirm(worker: ChosenWorker): void;
   /** At work, or away from it. */
@@ -32,14 +31,16 @@ const LOOKS = {
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
 
+const HOUR_MS = 3_600_000;
+
 const QUESTIONS = {
-  isLeaving: { since: 'Ești pontat de la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
+  isLeaving: { since: 'Te-ai pontat la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
   isBack: { since: 'Ai plecat la {{time}}.', no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
 } as const;
 
-export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOverlayProps) {
+export function ResultOverlay({ result, passedAt, onConfirm, onStay }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
-  const { worker, hoursWorked = 0, error, question } = result;
+  const { worker, error, question } = result;
   const kind = kindOf(result);
   const { tone, icon, title } = LOOKS[kind];
   const asked = question && QUESTIONS[question.asks];
@@ -62,18 +63,15 @@ export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOv
             {worker.name}
           </FontScaleText>
         )}
-        {kind === 'arrival' && arrivedAt !== undefined && (
-          <FontScaleText style={line}>{copy('de la {{time}}', { time: formatWorkerTime(arrivedAt) })}</FontScaleText>
-        )}
-        {kind === 'departure' && (
+        {(kind === 'arrival' || kind === 'departure') && passedAt !== undefined && (
           <FontScaleText style={line}>
-            {copy('Ai lucrat {{hours}}', { hours: formatHoursMinutes(hoursWorked) })}
+            {copy('La chioșc: {{time}}', { time: timesAtKiosk(result, passedAt) })}
           </FontScaleText>
         )}
         {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
         {kind === 'doubt' && (
           <FontScaleText style={line}>
-            {copy('Ultima ta tură a rămas fără plecare. Biroul îi trece ora.')}
+            {copy('La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.')}
           </FontScaleText>
         )}
         {worker && asked && (
@@ -91,6 +89,12 @@ export function ResultOverlay({ result, arrivedAt, onConfirm, onStay }: ResultOv
       <TapShield />
     </View>
   );
+}
+
+/** Not how long he has worked: his own phone may have seen him come earlier, and go home for lunch. */
+function timesAtKiosk({ hoursWorked }: KioskAuthResult, passedAt: number): string {
+  const arrivals = hoursWorked === undefined ? [] : [passedAt - hoursWorked * HOUR_MS];
+  return [...arrivals, passedAt].map((time) => formatWorkerTime(time)).join('–');
 }
 
 function kindOf({ success, isCheckOut, question, isLastLeftToOffice }: KioskAuthResult): keyof typeof LOOKS {

@@ -26,7 +26,7 @@ const MODES = [
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
   const { choose, pressKey, readCard, record, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
-  const arrivedAt = view.sessions.find(({ workerId }) => workerId === result?.worker?.id)?.checkInTime;
+  const passedAt = view.activity.find(({ workerId }) => workerId === result?.worker?.id)?.timestamp;
   return (
     <>
       {/* A worker far down a long list finds the keypad without scrolling back. */}
@@ -56,7 +56,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
         </View>
       </ScrollView>
       {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
-      {result && <ResultOverlay result={result} arrivedAt={arrivedAt} onConfirm={record} onStay={stay} />}
+      {result && <ResultOverlay result={result} passedAt={passedAt} onConfirm={record} onStay={stay} />}
     </>
   );
 }
