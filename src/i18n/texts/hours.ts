@@ -106,6 +106,7 @@ export const hoursTexts = {
   'Aprobate parțial': 'Partly approved',
   'Aprobate parțial · mai sunt clarificări': 'Partly approved · some points need clarifying',
   'Aprobarea indisponibilă': 'Approval unavailable',
+  'Încă neaprobate': 'Not approved yet',
   'Înregistrat pe telefon': 'Recorded on your phone',
   'Pe telefon: {{hours}}': 'On your phone: {{hours}}',
   'Intervalele zilei': 'The day’s intervals',

@@ -2,7 +2,14 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { phoneRow } from '@/services/hours/testing';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import { type Connection, pendingNoticeOfMonth, phoneLabel, serverNotice, transportLabel } from './calendarRules';
+import {
+  approvalLabel,
+  type Connection,
+  pendingNoticeOfMonth,
+  phoneLabel,
+  serverNotice,
+  transportLabel,
+} from './calendarRules';
 import { describeCalendarDay } from './DayList';
 
 const ONLINE: Connection = { isOffline: false, needsSignIn: false, isSending: false, unsentCount: 0, reviewCount: 0 };
@@ -48,6 +55,16 @@ test.each([
 ])('what is said of a feed %j with %j', (state, connection, expected) => {
   const feed = { complete: false, loading: false, loadingMore: false, error: null, ...state };
   expect(summary(serverNotice(feed, { ...ONLINE, ...connection }))).toBe(expected);
+});
+
+test.each([
+  [true, 'Încă neaprobate'],
+  [false, 'Aprobarea indisponibilă'],
+])('hours that wait for the office are said to, unless its list cannot be read: %s', (serverComplete, expected) => {
+  const sources = { localEntries: [row({})], localComplete: true, payrollDays: [], serverComplete };
+  const serverEntries = [{ _id: 'e1', dayKey: '2026-06-10', checkIn: 1, checkOut: 2, hoursWorked: 2 } as never];
+  const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources, serverEntries });
+  expect(approvalLabel(calendar.days[9]!)).toBe(expected);
 });
 
 test('at two in the morning the night is told by what the phone has counted of it', () => {

@@ -35,8 +35,8 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
   return days.filter((day) => hasRecords(day) || day.approvedHours !== null || day.leaveType).reverse();
 }
 
-export function approvalLabel({ approvedHours, payrollReview }: WorkerCalendarDay): string {
-  if (approvedHours === null) return 'Aprobarea indisponibilă';
+export function approvalLabel({ approvedHours, serverHours, payrollReview }: WorkerCalendarDay): string {
+  if (approvedHours === null) return serverHours === null ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
   return payrollReview ? 'Aprobate parțial' : 'Aprobate pentru plată';
 }
 
