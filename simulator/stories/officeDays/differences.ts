@@ -1,6 +1,6 @@
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
-import type { Office } from './office';
+import type { Entry, Office } from './office';
 import type { Says } from './says';
 import { DAY_KEY, hasToBeShownAtWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
 
@@ -15,7 +15,7 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
   const isAwaited = (moment: number) => awaited.some(({ from, until }) => moment >= from && moment < until);
   const count = (moment: number) => office.counting(moment).length;
   const ownArrival = office.ownArrivalInReview();
-  const countsWithout = (moment: number) => office.counting(moment).some(({ _id }) => _id !== ownArrival?._id);
+  const isPaid = ({ _id, payrollStatus }: Entry) => _id !== ownArrival?._id && payrollStatus !== 'blocked_review';
   const isLeftToSchedule = (moment: number) =>
     lastOrder(truth, moment)?.counts !== true && office.hasScheduleEnded(moment);
   const isOwed = (moment: number) => shouldCount(truth, moment) === true && !isLeftToSchedule(moment);
@@ -26,7 +26,7 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
     ),
     ...worded(
       'invented',
-      office.stretches((moment) => shouldCount(truth, moment) === false && countsWithout(moment)),
+      office.stretches((moment) => shouldCount(truth, moment) === false && office.counting(moment).some(isPaid)),
     ),
     ...worded(
       'counted twice',

@@ -1,3 +1,4 @@
+import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
@@ -6,7 +7,7 @@ import { DAY_KEY, departureAfter, lastOrder, MINUTE, stretchesWhere, type Truth 
 
 const DAY_MS = 86_400_000;
 
-type Entry = ReturnType<Backend['controls']['listEntries']>[number];
+export type Entry = ReturnType<Backend['controls']['listEntries']>[number];
 
 const isIn = (stretches: { from: number; until: number }[], moment: number) =>
   stretches.some(({ from, until }) => moment >= from && moment < until);
@@ -69,9 +70,12 @@ export class Office {
       const isMove = act.do === 'moveToOtherSite';
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at, isMove });
     }
-    // By its word he was there until then. If his phone has seen him leave, that waits for a decision.
+    // By its word he was there until then. Where his phone says much else, that waits for a decision.
     const isEnded = act.do === 'endVisit' || act.do === 'moveToOtherSite';
     if (isEnded && leftAt) this.truth.orders.push({ from: leftAt, until: at, counts: 'asBooked', at });
+    else if (act.do === 'endVisit' && openBefore) {
+      this.truth.orders.push({ from: at, until: at + NOTICED_WITHIN_MS, counts: 'asBooked', at });
+    }
     // It says how long its own booking lasted, whenever he had left.
     if (act.do === 'endVisit' && openBefore?.source === 'manual') {
       this.truth.orders.push({ from: openBefore.checkIn, until: at, counts: 'asBooked', at });

@@ -232,8 +232,8 @@ class Workday {
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
     if (await this.endLate()) return;
-    // The server answers nobody who is no longer of the firm.
-    const isAnswered = phone.network.state().isConnected === true && !progress.hasToStayAway;
+    // The server answers nobody who is no longer of the firm, and knows nothing from a kiosk without a network.
+    const isAnswered = this.phones().every(({ network }) => network.state().isConnected) && !progress.hasToStayAway;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
       ...findWrongWords(progress.truth, office, says, isAnswered),
