@@ -57,7 +57,8 @@ export class TrackingHealthReminderService {
   /** Of the issues that the worker was told of; null while all is well. */
   private activeIssueSignature: string | null = null;
   private lastIssueNotificationAt = 0;
-  private lastAnswerAt = 0;
+  /** When the first question since the core's last answer ran out of time. */
+  private silentSince: number | null = null;
   private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
   private checkInFlight = false;
   private pendingTrigger: Trigger | null = null;
@@ -66,7 +67,6 @@ export class TrackingHealthReminderService {
   async start(): Promise<void> {
     if (this.running) return;
     this.running = true;
-    this.lastAnswerAt = phoneTime.monotonic();
     this.stopFollowingAppState = appState.subscribe((state) => {
       if (state === 'active') this.requestHealthCheck('foreground');
     });
@@ -81,6 +81,7 @@ export class TrackingHealthReminderService {
     this.stopFollowingAppState?.();
     this.stopFollowingAppState = null;
     this.activeIssueSignature = null;
+    this.silentSince = null;
     this.lastIssueNotificationAt = 0;
     this.pendingTrigger = null;
     this.checkInFlight = false;
@@ -153,8 +154,9 @@ export class TrackingHealthReminderService {
   }
 
   private isShortSilence({ hasAnswered }: Finding): boolean {
-    if (hasAnswered) this.lastAnswerAt = phoneTime.monotonic();
-    return phoneTime.monotonic() - this.lastAnswerAt < LONGEST_SILENCE_MS && !hasAnswered;
+    const now = phoneTime.monotonic();
+    this.silentSince = hasAnswered ? null : (this.silentSince ?? now);
+    return this.silentSince !== null && now - this.silentSince < LONGEST_SILENCE_MS;
   }
 
   /** In turn, so that a reminder that is just being planned does not outlive the stop. */

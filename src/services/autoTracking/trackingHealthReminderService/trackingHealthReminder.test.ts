@@ -3,6 +3,7 @@ import { notifications } from '#platform/notifications';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
+import { phoneTime } from '@/utils/time';
 import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
 import { TrackingHealthReminderService } from '.';
 import { canAttemptSelfHeal, describeTrackingHealth, getIssueCodes, type HealthFindings } from './healthCheck';
@@ -144,6 +145,19 @@ describe('the worker', () => {
     await pass(6 * MINUTE);
     expect(notices()).toBe(1);
     expect(phone.notifications.state().shown.at(-1)!.content.body).toMatch(/Deschide aplicația/);
+  });
+
+  test('hears nothing of a question that ran out of time while Android held the application still for hours', async () => {
+    await service.start();
+    await pass(0);
+    const { monotonic } = phoneTime;
+    const thawed = jest.spyOn(phoneTime, 'monotonic').mockImplementation(() => monotonic() + 180 * MINUTE);
+    mockHealth = null;
+    await pass(2 * MINUTE);
+    find();
+    await pass(2 * MINUTE);
+    thawed.mockRestore();
+    expect([notices(), stages()]).toEqual([0, []]);
   });
 
   test('hears of a lasting issue also after the phone’s clock was set back', async () => {
