@@ -14,7 +14,8 @@ import { formatRomaniaDay } from '@/utils/workerDate';
 interface DiscrepancyCardProps {
   /** What the phone has recorded; null while that is not known. */
   visits: readonly AttendanceHistoryRow[] | null;
-  onVerify(suspect: SuspectDay): void;
+  /** Once he has complained, the day is put off. */
+  onVerify(suspect: SuspectDay, putOff: () => void): void;
   style?: StyleProp<ViewStyle>;
 }
 
@@ -24,6 +25,7 @@ export const DiscrepancyCard = memo(({ visits, onVerify, style }: DiscrepancyCar
   const { suspects, snooze } = useUnsnoozedSuspects(visits);
   const [subject] = suspects;
   if (!subject) return null;
+  const putOff = () => snooze(subject.dayKey);
   const count = suspects.length;
   const title = count === 1 ? copy('Zi incompletă') : copy('{{count}} zile incomplete', { count });
   const date = formatRomaniaDay(subject.dayKey);
@@ -32,7 +34,7 @@ export const DiscrepancyCard = memo(({ visits, onVerify, style }: DiscrepancyCar
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={`${title}: ${date}. ${copy('Apasă pentru a reclama orele')}`}
-        onPress={() => onVerify(subject)}
+        onPress={() => onVerify(subject, putOff)}
         style={({ pressed }) => [look.card, layout.row, styles.card, pressed && layout.pressed]}
       >
         <View style={styles.badge}>
@@ -53,7 +55,7 @@ export const DiscrepancyCard = memo(({ visits, onVerify, style }: DiscrepancyCar
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={copy('Nu acum')}
-        onPress={() => snooze(subject.dayKey)}
+        onPress={putOff}
         style={({ pressed }) => [styles.close, pressed && layout.pressed]}
       >
         <Icon name="close" size={18} color={INK_SURFACES.textMuted} />

@@ -133,7 +133,7 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   expect(stored.mock.calls.filter(([key]) => key.startsWith('@home_dashboard'))).toEqual([]);
 });
 
-test('pay, suspect days and what was put off belong to one worker', async () => {
+async function showTwoSuspectDays(): Promise<void> {
   const stamps = [YESTERDAY, '2026-06-08'].flatMap((day) =>
     Array.from({ length: 24 }, (_, index) => ({
       timestamp: romaniaWallTimeToInstant(day, 8, index * 5),
@@ -141,8 +141,23 @@ test('pay, suspect days and what was put off belong to one worker', async () => 
     })),
   );
   jest.spyOn(offlineDb, 'listLocationSampleStampsInRange').mockResolvedValue(stamps);
+  await keyValue.removeItem('@discrepancy_snooze_v1:firma-1:bogdan');
   await showSignedIn(<HomeScreen />);
   await screen.findByText('2 zile incomplete');
+}
+
+test('a day that he has complained of is not asked for again', async () => {
+  jest.spyOn(convex, 'mutation').mockResolvedValue({ success: true });
+  await showTwoSuspectDays();
+  await press('marți, 9 iunie · reclamă orele');
+  await press(/^Ore lipsă/);
+  await press('Trimite contestația');
+  await screen.findByText('Contestație trimisă');
+  await screen.findByText('luni, 8 iunie · reclamă orele');
+});
+
+test('pay, suspect days and what was put off belong to one worker', async () => {
+  await showTwoSuspectDays();
   await press('Nu acum');
   await screen.findByText('luni, 8 iunie · reclamă orele');
   expect(JSON.parse((await keyValue.getItem('@discrepancy_snooze_v1:firma-1:bogdan'))!)).toEqual({

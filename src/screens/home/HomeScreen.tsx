@@ -70,7 +70,8 @@ function HomeScreenContent() {
   const { isFocused, hero, pay, weekStats, tomorrow } = home;
   const isStill = useReducedMotion() || !isFocused;
   const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, useSafeAreaInsets().bottom);
-  const [disputed, setDisputed] = useState<SuspectDay | null>(null);
+  const [disputed, setDisputed] = useState<(SuspectDay & { putOff(): void }) | null>(null);
+  const dispute = useCallback((day: SuspectDay, putOff: () => void) => setDisputed({ ...day, putOff }), []);
   const closeDispute = useCallback(() => setDisputed(null), []);
   if (home.isAwaited) return <HomeScreenSkeleton />;
 
@@ -97,7 +98,7 @@ function HomeScreenContent() {
           </Entering>
           <UpdateNotice />
           <HomeUpdatesPanel work={home.work} />
-          <DiscrepancyCard onVerify={setDisputed} visits={home.recordedVisits} />
+          <DiscrepancyCard onVerify={dispute} visits={home.recordedVisits} />
           {pay && (
             <Entering delay={200}>
               <SalaryInkCard {...pay} onPress={openHours} />
@@ -137,6 +138,7 @@ function HomeScreenContent() {
         initialMessage={disputed?.suggestedDispute.prefillMessage}
         isOpen={disputed !== null}
         onClose={closeDispute}
+        onSuccess={disputed?.putOff}
         projects={home.work.projects}
       />
     </View>
