@@ -49,6 +49,8 @@ export const hoursTexts = {
   'ÎN VERIFICARE': 'UNDER REVIEW',
   'Aprobarea orelor nu înseamnă că salariul a fost deja plătit.':
     'Approved hours do not mean that you have already been paid.',
+  'Orele de trimis ({{hours}}) se adaugă când ajung la firmă.':
+    'Hours still to send ({{hours}}) are added once your company has them.',
   'ZILELE TALE': 'YOUR DAYS',
   AZI: 'TODAY',
   Proiect: 'Project',

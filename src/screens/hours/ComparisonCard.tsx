@@ -9,8 +9,8 @@ import { formatHoursMinutes } from '@/utils/gamificationUtils';
 
 const LEAST_WIDTH_SIDE_BY_SIDE = 360;
 
-/** How much of what was worked this month has been approved. */
-export function ComparisonCard({ workedHours, payableHours }: MonthPay) {
+/** How much of what the company knows to be worked this month has been approved. */
+export function ComparisonCard({ workedHours, payableHours, toSend }: MonthPay & { toSend: number }) {
   const { copy } = useMobileCopy();
   const { width, fontScale } = useWindowDimensions();
   const isStacked = width / fontScale < LEAST_WIDTH_SIDE_BY_SIDE;
@@ -29,6 +29,11 @@ export function ComparisonCard({ workedHours, payableHours }: MonthPay) {
           </View>
         ))}
       </View>
+      {toSend > 0 && (
+        <FontScaleText style={look.note}>
+          {copy('Orele de trimis ({{hours}}) se adaugă când ajung la firmă.', { hours: formatHoursMinutes(toSend) })}
+        </FontScaleText>
+      )}
       <View style={look.rule} />
       <FontScaleText style={look.note}>
         {copy('Aprobarea orelor nu înseamnă că salariul a fost deja plătit.')}

@@ -15,6 +15,7 @@ import { noonOfDay } from '@/utils/calendarMonth';
 import { ComparisonCard } from './ComparisonCard';
 import { EntryRow, PayrollDayRow } from './DayRows';
 import { EntryDetailSheet } from './EntryDetailSheet';
+import { hoursToSend } from './hoursRows';
 import { type HoursHistory, useHoursHistory } from './useHoursHistory';
 
 export function OreScreen() {
@@ -92,7 +93,7 @@ function Body(history: HoursHistory) {
   return (
     <>
       {pay && <SalaryInkCard {...pay} spelledOut />}
-      {pay && <ComparisonCard {...pay} />}
+      {pay && <ComparisonCard {...pay} toSend={hoursToSend(rows)} />}
       {history.lacksServer && !history.isOnline && (
         <CopyText style={type.small}>Orele primite de firmă apar când revine internetul.</CopyText>
       )}

@@ -3,7 +3,7 @@ import { phoneRow, serverEntry } from '@/services/hours/testing';
 import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { describeEntryDetails } from './entryDetails';
-import { buildHoursRows, entryBadge } from './hoursRows';
+import { buildHoursRows, entryBadge, hoursToSend } from './hoursRows';
 
 const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
 const NOW = romaniaWallTimeToInstant(TODAY, 12);
@@ -41,6 +41,19 @@ test('each visit is listed once, and payroll only fills the days without one', (
     '2026-06-11 payroll',
     `${DAY} entry`,
   ]);
+});
+
+test('what the phone has yet to send is told beside the company’s totals, which lack it', () => {
+  const rows = rowsOf({
+    serverEntries: [serverEntry(DAY, 8, 9), serverEntry('2026-06-12', 8, null)],
+    localRows: [
+      phoneRow(DAY, 8, 9),
+      phoneRow('2026-06-11', 8, 7, { syncState: 'pending' }),
+      phoneRow('2026-06-12', 8, 5, { syncState: 'pending', serverEntryId: 'server-2026-06-12-8' }),
+      phoneRow(TODAY, 8, null, { syncState: 'pending' }),
+    ],
+  });
+  expect(hoursToSend(rows)).toBe(7 + 5);
 });
 
 const local = (row: object) => rowsOf({ localRows: [row] })[0]!.entry!;

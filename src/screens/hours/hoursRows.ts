@@ -1,11 +1,12 @@
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { approvalBadge, isSettledByOffice, withoutShadowed } from '@/services/hours/entryStatus';
-import { minutesAsHours } from '@/services/hours/monthLedger';
+import { minutesAsHours, sumOf } from '@/services/hours/monthLedger';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import type { ToneName } from '@/theme/ink';
 import { recordsOf } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
 
 /** The key of entries whose day cannot be told; as a text it sorts after every date. */
 const UNKNOWN_DAY = 'unknown';
@@ -45,6 +46,14 @@ export function buildHoursRows({ serverEntries, localRows, activeSession, payrol
   return [...entryRows, ...payrollRows].sort((one, other) => other.dateKey.localeCompare(one.dateKey));
 }
 
+const isToSend = (entry: DisplayTimeEntry) =>
+  entry.__local === true && !entry.isRefused && entry.needsReview !== true && !isSettledByOffice(entry);
+
+/** The company's totals cannot have them yet. */
+export function hoursToSend(rows: readonly HoursRow[]): number {
+  return sumOf(rows, ({ entry }) => (entry && isToSend(entry) ? workedHours(entry) : 0));
+}
+
 export const APPROVAL_TONES = { approved: 'green', rejected: 'neutral', pending: 'amber' } as const;
 
 /** Its label is a source text for the lookup. */
@@ -57,7 +66,7 @@ export function entryBadge(
   if (isOpen) return isStaleOpen ? { label: 'fără ieșire', tone: 'amber' } : { label: 'ÎN TURĂ', tone: 'green' };
   if (entry.isRefused) return { label: 'anulat de firmă', tone: 'neutral' };
   if (entry.__local && entry.needsReview === true) return { label: 'de clarificat', tone: 'amber' };
-  if (entry.__local && !isSettledByOffice(entry)) return { label: 'de trimis', tone: 'amber' };
+  if (isToSend(entry)) return { label: 'de trimis', tone: 'amber' };
   const badge = approvalBadge(entry);
   return badge && { label: badge.label, tone: APPROVAL_TONES[badge.tone] };
 }
