@@ -78,7 +78,7 @@ test('a month tells of the worker’s own days what the office has made of them'
 });
 
 test('a day that awaits the office has no approved figure, and the profile’s month is payroll’s to the minute', async () => {
-  for (const day of ['2026-03-09', '2026-03-10', '2026-03-11']) work(day, 8, 8.01);
+  for (const day of ['2026-03-09', '2026-03-10', '2026-03-11']) work(day, 8, 8.02);
   backend.controls.judgeEntry({ entryId: work('2026-03-12', 8, 8), verdict: 'rejected' });
   const { payroll, dashboardStats } = await client.query(anyApi.mobileSessionBootstrap.getMobileSessionBootstrapV2, {
     sessionToken,

@@ -1,4 +1,5 @@
 import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
@@ -163,7 +164,7 @@ export class Office {
     const finished = this.entries().filter(
       ({ checkOut, payrollStatus }) => checkOut && payrollStatus !== 'shadowed_by_canonical',
     );
-    return Math.round(finished.reduce((sum, { hoursWorked }) => sum + (hoursWorked ?? 0), 0) * 60);
+    return Math.round(finished.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
   }
 
   reviews() {

@@ -63,9 +63,6 @@ const TITLES: Readonly<Record<Phase, string>> = {
   free: 'LIBER',
 };
 
-/** To the minute, as the hours are written. */
-export const toWholeMinutes = (hours: number) => Math.round(hours * 60) / 60;
-
 function phaseOf({ truth, history }: HeroInput): Phase {
   if (history.available && history.error) return 'unreadable';
   if (history.available && !history.loaded) return 'reading';
@@ -113,7 +110,7 @@ export function deriveHeroState(input: HeroInput): HeroState {
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,
-    progress: Math.min(1, toWholeMinutes(todayHours) / PROGRAMME_HOURS),
+    progress: Math.min(1, todayHours / PROGRAMME_HOURS),
     programme: todayHours > 0 && !isPartial ? ofProgramme : null,
     overtime: todayHours > PROGRAMME_HOURS ? `+${formatHoursMinutes(todayHours - PROGRAMME_HOURS)} suplimentar` : null,
     review,

@@ -1,3 +1,4 @@
+import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { deriveHeroState, type HeroInput } from './heroState';
 import { countOpenTasks, greetingFor } from './homeRules';
@@ -80,7 +81,10 @@ test('hours of a night are never called those of today', () => {
 });
 
 test('a second on shift changes nothing that the card is drawn from', () => {
-  expect(hero({ ...onShift, todayHours: 2 + 1 / 3600 })).toEqual(hero({ ...onShift, todayHours: 2 + 2 / 3600 }));
+  const localActiveSession = { workerId: 'ion', projectId: 'site', projectName: '', checkInTime: at(7), date: '' };
+  const cardAt = (now: number) =>
+    hero(deriveAttendanceDisplayTruth({ now, currentWorkerId: 'ion', localActiveSession }));
+  expect(cardAt(at(9) + 1_000)).toEqual(cardAt(at(9) + 2_000));
 });
 
 test.each([

@@ -12,7 +12,7 @@ import { useAuthStore } from '@/store/authStore';
 import { isRealWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { deriveTomorrowSchedule } from '@/utils/workerSchedule';
-import { deriveHeroState, toWholeMinutes } from './heroState';
+import { deriveHeroState } from './heroState';
 import { countOpenTasks, countProjectsUnderWay, greetingFor, shiftProjectName } from './homeRules';
 import { useHomeDashboard } from './useHomeDashboard';
 
@@ -46,8 +46,7 @@ export function useHome() {
   const localRows = history.available ? history.rows : timeEntries;
   const localEntries = history.available ? history.rows : NONE;
   const localCoverage = history.available ? history.coverage : undefined;
-  // To the minute, or the week would be worked out and drawn anew each second.
-  const runningDayHours = truth.activeSession ? toWholeMinutes(truth.todayHours) : 0;
+  const runningDayHours = truth.activeSession ? truth.todayHours : 0;
   const { dayKey: runningDayKey } = truth;
   const weekStats = useMemo(
     () => deriveHomeWeek({ today, dashboard, isRemembered, localRows, localCoverage, runningDayHours, runningDayKey }),

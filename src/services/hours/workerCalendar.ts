@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { asClockStandsNow, officeTime } from '@/utils/time';
-import { workedHours } from '@/utils/workedHours';
+import { runningHours, workedHours } from '@/utils/workedHours';
 import { isAwaitingOffice, isRefusedByOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
@@ -53,8 +53,6 @@ export interface WorkerCalendarInput {
   serverComplete: boolean;
 }
 
-const HOUR_MS = 3_600_000;
-
 function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] {
   return [...new Map(rows.map((row) => [idOf(row), row])).values()];
 }
@@ -65,7 +63,7 @@ function hoursOf(entry: WordedEntry, now?: number): number | null {
   if (operationalState === 'interrupted') return null;
   if (checkOut || !checkIn) return notNegative(workedHours(entry));
   const isRunning = now !== undefined && isRunningShift(entry, now);
-  return isRunning ? notNegative((now - asClockStandsNow(checkIn, clockOffsetMs)) / HOUR_MS) : null;
+  return isRunning ? runningHours(now - asClockStandsNow(checkIn, clockOffsetMs)) : null;
 }
 
 const notNegative = (hours: number | null) => (hours === null ? null : Math.max(0, hours));

@@ -14,7 +14,7 @@ import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
-import { raisedByOffice, workedHours } from '@/utils/workedHours';
+import { raisedByOffice, runningHours, workedHours } from '@/utils/workedHours';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -75,8 +75,6 @@ export interface AttendanceDisplayTruth {
   pendingCheckOut: NonNullable<AttendanceCoreUiProjection['pendingCheckOut']> | null;
 }
 
-const HOUR_MS = 3_600_000;
-
 /** What a screen shows as the worker's attendance at this moment: the ledger first, then the native core, then the server. */
 export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): AttendanceDisplayTruth {
   const { canonical, server, nativeProjection, currentCompanyId, currentWorkerId } = input;
@@ -117,7 +115,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const baseHours = isReady ? raisedByOffice(day.closedHours, isToldByServer ? serverHours : 0) : 0;
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
-  const elapsedHours = Math.max(0, (now - (runningSince ?? now)) / HOUR_MS);
+  const elapsedHours = runningHours(now - (runningSince ?? now));
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
   const arrivals = [...day.arrivals, ...(runningSince === null ? [] : [runningSince])];
   const isShownByCore = sessionsMatch(activeSession, native);

@@ -14,13 +14,13 @@ import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
-import { hoursBetween } from '@/services/timeTracking/nativeAttendanceResults';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { isWaitOver, phoneTime } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
+import { hoursByClock } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { deriveShiftReceipt, type ShiftReceipt } from '../rules/shiftReceipt';
@@ -299,7 +299,7 @@ export class PontajActions {
     const checkIn = runningSince ?? checkInTime;
     const left = result.entry?.checkOut;
     const checkOut = left ? Date.parse(left) : phoneTime.now();
-    const shift = { projectName, checkIn, checkOut, hoursWorked: hoursBetween(checkIn, checkOut) };
+    const shift = { projectName, checkIn, checkOut, hoursWorked: hoursByClock(checkIn, checkOut) };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }
 
