@@ -187,19 +187,25 @@ test('a worker who may go on is asked, and after saying so hears only of the las
     ['attendance-duty:rule:cutoff', TO],
   ]);
   expect(tray().scheduled[0]!.content.body).toContain('până la 18:00.');
+  await pass(50 * MINUTE);
+  expect(rung()).toHaveLength(1);
 
   const confirmation = {
     ...{ companyId, workerId, projectId: 'bloc-a', dutyId: 'duty', ruleReceiptId: 'rule', ruleRevision: '1' },
     ...{ maxEndTsUtc: RULE.maxEndTsUtc, operationId: 'op' },
   };
   const allowed = { allowed: true, continuationOperationId: 'op' };
-  continuation = { confirmation, privacySensingPermission: allowed };
-  await pass(5_000);
-  expect(planned()).toEqual([['attendance-duty:rule:maximum_cutoff', RULE.maxEndTsUtc]]);
+  // Until the shift is over the core goes by its hours, and names no continuation.
+  for (const privacySensingPermission of [{ allowed: true }, allowed]) {
+    continuation = { confirmation, privacySensingPermission };
+    await pass(5_000);
+    expect(planned()).toEqual([['attendance-duty:rule:maximum_cutoff', RULE.maxEndTsUtc]]);
+  }
+  expect(rung()).toEqual([]);
 
   continuation = { confirmation: { ...confirmation, endedAt: TO }, privacySensingPermission: allowed };
   await pass(5_000);
-  expect(planned()).toHaveLength(2);
+  expect(planned()).toEqual([['attendance-duty:rule:cutoff', TO]]);
 });
 
 test.each([

@@ -100,9 +100,11 @@ const refresh = runOnceMoreWhenAsked(async () => {
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   if (change) await service.post(change);
-  // Whoever has left is asked nothing any more. Signed out in mid-visit he still has to read that he ends it himself.
-  if (openSession === null) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
   const plan = found === WITHOUT_HOURS ? [] : found;
+  const goesOn = plan.some(({ content }) => content.data?.phase === 'maximum_cutoff');
+  // Whoever has left, or said that he goes on, is asked nothing any more. Signed out in mid-visit he still has to read that
+  // he ends it himself.
+  if (openSession === null || goesOn) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;

@@ -70,7 +70,8 @@ function isContinuing(duty: Duty, rule: AttendanceContinuationRule | null, state
     confirmation.maxEndTsUtc === rule.maxEndTsUtc &&
     !confirmation.endedAt &&
     permission?.allowed === true &&
-    permission.continuationOperationId === confirmation.operationId
+    // Before the shift is over it names none, and he has said already that he goes on.
+    (permission.continuationOperationId ?? confirmation.operationId) === confirmation.operationId
   );
 }
 
