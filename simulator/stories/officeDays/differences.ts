@@ -111,16 +111,13 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   return wrong;
 }
 
-/** Each figure is rounded for itself. */
-const ROUNDING_MINUTES = 2;
-
 /** Today's minutes once nothing is under way any more: every screen has to tell those that the office has. */
 export function findWrongHours(office: Office, { today, now }: Says): string[] {
   const booked = office.minutesBooked();
   // Home tells of the day that the phone's clock shows.
   const { home, ...others } = today;
   const told = toRomaniaDateKey(now) === DAY_KEY ? today : others;
-  const isRight = (minutes: number | null) => Math.abs((minutes ?? 0) - booked) <= ROUNDING_MINUTES;
+  const isRight = (minutes: number | null) => (minutes ?? 0) === booked;
   if (Object.values(told).every(isRight)) return [];
   return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify(told)}`];
 }
