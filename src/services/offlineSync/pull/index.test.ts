@@ -292,6 +292,17 @@ test.each([
   controls.withdrawEntry({ entryId: back._id });
 });
 
+test('whoever forgot to check in, and was booked by the office, is at work by his phone as well', async () => {
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+  const { controls } = backend();
+  const checkIn = Date.now() - 3 * HOUR;
+  const { _id: serverEntryId } = controls.openEntry({ workerId: ION, projectId: 'site_bloc_aviatiei', checkIn });
+  await engine.pullData();
+  const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  await until(async () => expect(await openVisit()).toMatchObject({ serverEntryId }), 5_000);
+  controls.withdrawEntry({ entryId: serverEntryId });
+});
+
 test.each([
   ['the next morning', 15, 10],
   ['for his second shift', 10, 6],

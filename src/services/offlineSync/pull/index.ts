@@ -77,8 +77,8 @@ async function pullAttendanceRecords(
     try {
       result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
       result.pulled += result.officialAttendanceDisplay.rows;
-      await followEndedVisits(engine, bootstrap?.todayEntry).catch((error) =>
-        recordNonFatal(`ended_visits: ${safeMessageOf(error)}`),
+      await followVisits(engine, bootstrap?.todayEntry).catch((error) =>
+        recordNonFatal(`visits_elsewhere: ${safeMessageOf(error)}`),
       );
     } catch (error) {
       result.officialAttendanceDisplay = { pages: 0, rows: 0, complete: false };
@@ -117,25 +117,31 @@ async function hasUnreadRows(workerId: string): Promise<boolean> {
   return rows.some(({ state }) => state === 'pending');
 }
 
-/** Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work. */
-async function followEndedVisits(engine: OfflineSyncService, present?: ServerTimeEntry | null): Promise<void> {
+/**
+ * Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work, and whoever
+ * came so must not read that he is not.
+ */
+async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntry | null): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
   if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
-  if (ended + left + forgotten === 0) return;
-  // He may be back by the kiosk. Told to check in again he would leave by it, and a core that begins to watch would begin
-  // another visit. What the server called open may also have ended since it was asked.
+  // Told to check in again he would leave by the kiosk, and a core that begins to watch would begin another visit. What the
+  // server called open may also have ended since it was asked.
   const isOpen = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
   const known = isOpen ? await engine.offlineV2Store?.getEntryForCheckout(companyId, present._id) : null;
-  const isBack = isOpen && (!known || isAttendanceOperationallyActive(known.checkOutTs, known.operationalState));
-  if (left > 0 && !isBack) void notifyVisitLeftElsewhere();
-  if (forgotten > 0 && !isBack) void notifyVisitEndedByOffice();
+  const isThere = isOpen && (!known || isAttendanceOperationallyActive(known.checkOutTs, known.operationalState));
+  if (left > 0 && !isThere) void notifyVisitLeftElsewhere();
+  if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
   const service = findOfflineSyncPartner('timeTrackingService');
-  const settled = isBack ? service?.reconcileWithServer(present) : service?.refreshActiveSessionFromStorage();
-  void settled?.catch(() => undefined);
+  const isNews = isThere && !(await engine.offlineV2Store?.getOpenEntryForWorker(companyId, workerId));
+  const hasEnded = ended + left + forgotten > 0;
+  const settled = isNews
+    ? service?.reconcileWithServer(present)
+    : hasEnded && service?.refreshActiveSessionFromStorage();
+  if (settled) void settled.catch(() => undefined);
 }
 
 async function updateConfiguration({ bootstrap }: PullScope): Promise<void> {
