@@ -4,7 +4,7 @@ import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
 import { type Day, type OfficesAct, WORKERS } from './day';
-import { DAY_KEY, departureAfter, lastOrder, MINUTE, stretchesWhere, type Truth } from './truth';
+import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
 
@@ -55,12 +55,10 @@ export class Office {
     // Of somebody whose phone has been offline since he left it withdraws that visit, and not his next one.
     const leftAt = openBefore ? departureAfter(this.truth, openBefore.checkIn)?.[1] : undefined;
     const isWithdrawnVisit = (moment: number) => act.do !== 'withdrawVisit' || moment < (leftAt ?? at);
-    // What it has kept in place of the phone's word, and takes back, is nobody's.
-    const isNobodys = (moment: number) => isOwnTakenBack && lastOrder(this.truth, moment)?.isDecision === true;
     for (const counts of [true, false]) {
       const [these, others] = counts ? [after, before] : [before, after];
       const changed = this.stretches(
-        (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment) && !isNobodys(moment),
+        (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment),
       );
       const order = isOwnTakenBack ? 'asWorked' : counts;
       this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
@@ -124,7 +122,7 @@ export class Office {
     const after = this.countedStretches();
     stretches.push(...this.stretches((moment) => isIn(before, moment) !== isIn(after, moment)));
     const counts = decision === 'adopt_phone' ? 'asWorked' : 'asBooked';
-    this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at, isDecision: true }) as const));
+    this.truth.orders.push(...stretches.map((stretch) => ({ ...stretch, counts, at }) as const));
     return true;
   }
 

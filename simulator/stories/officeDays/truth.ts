@@ -29,8 +29,6 @@ export interface Order {
   at: number;
   /** It has sent him to another site. */
   isMove?: boolean;
-  /** By a review. */
-  isDecision?: boolean;
 }
 
 /** What really happened, kept apart from all that is tested. */
