@@ -504,6 +504,20 @@ test('a phone’s visit stays whole where the office keeps hours that it has wit
   expect(paidHours()).toEqual([[-2, 8, 10]]);
 });
 
+test('a departure that overtakes its arrival ends no other visit of the same session', async () => {
+  now += 10 * HOUR;
+  const [morning, [came, left]] = [tellVisit('phone', 0, 4), tellVisit('phone', 5, 8)];
+  const ofMorning = (one: object | undefined) => ({ ...one, mobileSessionId: morning[0]!.mobileSessionId });
+  const told = [...morning, ofMorning(left), ofMorning(came), ofMorning(left)];
+  const results = await ingest(connect(), await signIn(workers.ion), ...told);
+  const statuses = results.map(({ status }: { status: string }) => status);
+  expect(statuses).toEqual(['applied', 'applied', 'retry_later', 'applied', 'applied']);
+  expect(paidHours()).toEqual([
+    [5, 8, 3],
+    [0, 4, 4],
+  ]);
+});
+
 test('who works on after the office has taken back his visit stands in review when he leaves', async () => {
   now += 10 * HOUR;
   const serverEntryId = book(0, 8);

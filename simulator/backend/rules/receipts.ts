@@ -232,10 +232,17 @@ function adopt(db: Writer, operation: AttendanceOperation, now: number): string 
 const visitsOf = (db: Reader, { _id }: Entry) => db.all('toldVisits', ({ entryId }) => entryId === _id);
 
 /** All that was received of the operation's visit. */
-function receivedWith(db: Reader, { workerId, mobileSessionId }: AttendanceOperation): Receipt[] {
-  const isOfVisit = ({ operation }: Receipt) =>
-    operation.workerId === workerId && operation.mobileSessionId === mobileSessionId;
-  return db.all('attendanceReceipts', isOfVisit);
+function receivedWith(db: Reader, operation: AttendanceOperation): Receipt[] {
+  return db.all('attendanceReceipts', (received) => isOfOneVisit(received.operation, operation));
+}
+
+type VisitIds = Pick<Telling, 'workerId' | 'mobileSessionId' | 'mobileSegmentId'>;
+
+/** A session may have several visits, each a segment of it. */
+function isOfOneVisit(one: VisitIds, other: VisitIds): boolean {
+  const [segment, otherSegment] = [one.mobileSegmentId, other.mobileSegmentId];
+  const isOfOneSession = one.workerId === other.workerId && one.mobileSessionId === other.mobileSessionId;
+  return isOfOneSession && (!segment || !otherSegment || segment === otherSegment);
 }
 
 function visitBegunBy(db: Reader, operation: AttendanceOperation): Telling {
@@ -308,8 +315,7 @@ function isReusedIdentity(db: Reader, { workerId, idempotencyKey, operationId }:
 function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null {
   const { workerId, serverEntryId, mobileSessionId, mobileSegmentId, payload } = operation;
   if (serverEntryId && db.get('timeEntries', serverEntryId)?.workerId !== workerId) return null;
-  const ofSession = db.all('toldVisits', (one) => one.workerId === workerId && one.mobileSessionId === mobileSessionId);
-  const own = ofSession.find((one) => one.mobileSegmentId === mobileSegmentId) ?? ofSession[0];
+  const own = db.first('toldVisits', (one) => isOfOneVisit(one, operation));
   if (own) return own;
   const standing = standingEntry(db, serverEntryId ?? null)?._id;
   const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === standing);
