@@ -64,6 +64,8 @@ export interface TimeEntry {
     | 'blocked_review'
     | 'locked_paid'
     | 'shadowed_by_canonical';
+  /** By a person: its hours stand until a person decides otherwise. */
+  isDecided?: true;
   /** On the site, before a departure that nothing proves. */
   lastSeenAt?: number;
   approvedAt?: number;

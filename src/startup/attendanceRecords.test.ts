@@ -1,4 +1,5 @@
 import '@/services/offlineSync/testing/backendAddress';
+import { closeEntry, openEntry } from '@simulator/backend/rules/toldVisits';
 import { clock } from '#platform/clock';
 import { offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
@@ -12,6 +13,7 @@ import {
   OTHER_SITE,
   outboxRows,
   recordVisit,
+  SITE,
   withSyncEngine,
 } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -80,6 +82,39 @@ test.each([
   const entry = entryOf(checkIn);
   expect(entry).toMatchObject({ operationalState: 'interrupted' });
   decide(entry!._id, checkIn);
+  expect(await waiting()).toBe(0);
+});
+
+function tellByKiosk(came: number, left: number): void {
+  backend().change((db) => {
+    const [worker, project] = [db.get('workers', ION)!, db.get('projects', SITE)!];
+    const entry = openEntry(db, { worker, project, at: came, source: 'kiosk', operationId: `came ${came}` });
+    closeEntry(db, entry, { at: left, operationId: `left ${left}` });
+  });
+}
+
+const judge = (verdict: 'approved' | 'rejected') => (came: number) =>
+  void backend().controls.judgeEntry({ entryId: entryOf(came)!._id, verdict });
+
+test.each<[string, (came: number, left: number) => void, isToldBefore: boolean]>([
+  ['approved them', judge('approved'), false],
+  ['rejected them', judge('rejected'), false],
+  ['heard the same from the kiosk', tellByKiosk, false],
+  ['heard it, and had before', tellByKiosk, true],
+])('hours that nothing proves wait on the phone until the office has %s', async (_, settle, isToldBefore) => {
+  const sessionToken = await signIn();
+  const [came, left] = [clock.now() - 30 * HOUR, clock.now() - 22 * HOUR];
+  const engine = createEngine();
+  const waiting = async () => {
+    await engine.pullOfficialAttendanceChanges(sessionToken);
+    return engine.getAttendanceReviewCount();
+  };
+  if (isToldBefore) settle(came, left);
+  await recordVisit({ checkIn: came, checkOut: left }, { requiresReview: true });
+  expect(await waiting()).toBe(1);
+  await engine.pushOfflineV2Outbox();
+  expect(await waiting()).toBe(isToldBefore ? 0 : 1);
+  if (!isToldBefore) settle(came, left);
   expect(await waiting()).toBe(0);
 });
 

@@ -47,10 +47,16 @@ export function attendanceControls({ store, now }: ControlParts) {
         const entry = entryWith(db.get('timeEntries', entryId));
         const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
         if (times.checkOut === undefined) correctArrival(db, entry, times.checkIn);
-        const ended = { operationalState: 'closed', status: 'completed', approvedAt: now(), payrollStatus: 'approved' };
+        const ended: Partial<TimeEntry> = {
+          operationalState: 'closed',
+          status: 'completed',
+          approvedAt: now(),
+          payrollStatus: 'approved',
+          isDecided: true,
+        };
         changeEntry(db, entry, {
           ...times,
-          ...(times.checkOut !== undefined && (ended as Partial<TimeEntry>)),
+          ...(times.checkOut !== undefined && ended),
           sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
         });
         settle(db, entry.workerId);

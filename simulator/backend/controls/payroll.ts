@@ -37,7 +37,7 @@ export function payrollControls({ store, now }: ControlParts) {
           locked_paid: { approvedAt, rejectedAt: undefined },
           rejected: { approvedAt: undefined, rejectedAt: now() },
         };
-        return changeEntry(db, entry, { payrollStatus: verdict, ...dates[verdict] });
+        return changeEntry(db, entry, { payrollStatus: verdict, isDecided: true, ...dates[verdict] });
       }),
     deductBreak: ({ entryId, minutes }: { entryId: string; minutes: number }) =>
       store.transact((db) => {

@@ -30,7 +30,7 @@ export function seedPastWork(db: Writer, now: number): void {
       for (const { _id, checkOut } of workDay(db, worker, day, minutesLate)) {
         if (worker._id === ion && day === unapprovedDay) continue;
         const payrollStatus = monthOfDay(day) === monthOfDay(today) ? 'approved' : 'locked_paid';
-        db.patch('timeEntries', _id, { payrollStatus, approvedAt: checkOut });
+        db.patch('timeEntries', _id, { payrollStatus, isDecided: true, approvedAt: checkOut });
       }
     }
   }

@@ -6,7 +6,6 @@ type Entry = Document<'timeEntries'>;
 
 const CLOCK_TOLERANCE = 5 * 60_000;
 const OLDEST_CHECK_IN = 30 * 86_400_000;
-const DECIDED: readonly Entry['payrollStatus'][] = ['approved', 'rejected', 'locked_paid', 'shadowed_by_canonical'];
 
 /** Newest check-in first, without what the office took back. */
 export function entriesOf(db: Reader, workerIds: ReadonlySet<string>): Entry[] {
@@ -26,12 +25,6 @@ export function openEntryOf(db: Reader, workerId: string): Entry | null {
 /** Booked by the office, which nobody had told of it. */
 export const isOfficesOwn = ({ source, mobileSessionId }: Pick<Entry, 'source' | 'mobileSessionId'>) =>
   source === 'manual' && !mobileSessionId;
-
-/** Hours on which a person has decided stand until a person decides otherwise. */
-export function isDecided({ checkOut, payrollStatus, withdrawn, sourceCorrectionRevision = 0 }: Entry): boolean {
-  if (withdrawn || checkOut === undefined) return false;
-  return DECIDED.includes(payrollStatus) || (payrollStatus === 'blocked_review' && sourceCorrectionRevision > 0);
-}
 
 /** Today's entries, and what is still open from the day before. */
 export function todaysEntries(db: Reader, workerIds: ReadonlySet<string>, now: number): Entry[] {
@@ -72,6 +65,7 @@ export function changeEntry(db: Writer, entry: Entry, changes: Partial<TimeEntry
 export function withdrawEntry(db: Writer, entry: Entry, replacement: Entry | null): Entry {
   return changeEntry(db, entry, {
     operationalState: 'closed',
+    isDecided: undefined,
     withdrawn: { replacementEntryId: replacement?._id ?? null },
   });
 }

@@ -105,7 +105,9 @@ function act(step: string): void {
   const [latest] = entries();
   const entryId = latest?._id ?? '';
   const [from, until] = time.split('-').map(timeOf) as [number, number];
-  if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
+  if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from });
+  else if (verb === 'held') office.judgeEntry({ entryId, verdict: 'blocked_review' });
+  else if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
   else if (verb === 'withdrew') office.withdrawEntry({ entryId });
   else if (verb === 'paid' || verb === 'approved')
     office.judgeEntry({ entryId, verdict: verb === 'paid' ? 'locked_paid' : verb });
@@ -129,20 +131,24 @@ function play(steps: string[]): void {
       act(step);
       continue;
     }
-    const at = timeOf(rest.join(' '));
+    const [time, lastSeen] = rest.join(' ').split(/ unproven(?: since )?/) as [string, string?];
+    const at = timeOf(time);
+    const health_counters = lastSeen && { lastSeenAt: timeOf(lastSeen) };
+    const doubt = lastSeen !== undefined && { requiresReview: true, health_counters };
     if (what === 'came') visits.set(witness, { id: `${witness} ${at}`, came: at });
     const visit = visits.get(witness)!;
     const { id, came, lost: resolvesInterruptionOperationId } = visit;
     if (what === 'lost') visit.lost = step;
     const isKiosk = witness === 'kiosk';
     const [eventType, payload] = {
-      came: ['checkin_create', { check_in: at, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
+      came: ['checkin_create', { check_in: at, ...doubt, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
       left: [
         'checkout_update',
         {
           check_in: came,
           check_out: at,
           resolvesInterruptionOperationId,
+          ...doubt,
           ...(isKiosk && { fallback_reason_code: 'kiosk_checkout' }),
         },
       ],

@@ -109,12 +109,17 @@ function depart<Visit extends ToldVisit>(
 ): void {
   const last = stretches.at(-1);
   if (!last || (what === 'lost' && !isOpen(last))) return;
+  if (last.end && isAnswered(seen, last.end)) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isWatched(seen, events)) {
     stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
   }
 }
+
+/** Nothing proves the departure, and since his phone last saw him another witness has seen him leave. */
+const isAnswered = ({ isUnproven, lastSeenAt = 0 }: Seen, end: Seen) =>
+  isUnproven === true && !end.isUnproven && lastSeenAt - end.at <= NOTICED_WITHIN_MS;
 
 /** Another phone of his saw him there. */
 const isWatched = ({ at }: Seen, events: readonly Event<ToldVisit>[]) =>

@@ -1,7 +1,7 @@
 import { isRecord } from '@/utils/plainData';
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
-import { changeEntry, checkInProblem, checkOutProblem, isDecided, isOfficesOwn, withdrawEntry } from './entries';
+import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
 import { isOnRetiredPhone } from './recovery/grants';
@@ -221,7 +221,7 @@ function adopt(db: Writer, operation: AttendanceOperation, now: number): string 
   let visit = visitToldBy(db, operation) ?? visitBegunBy(db, arrival);
   for (const one of [...others, operation]) visit = { ...visit, ...toldBy(db, one, visit, now) };
   const official = entryOf(db, visit);
-  const isBookedByOffice = official !== null && isDecided(official) && giveUp(db, official);
+  const isBookedByOffice = official?.isDecided === true && giveUp(db, official);
   if (official?.withdrawn)
     for (const one of visitsOf(db, official)) db.patch('toldVisits', one._id, { entryId: undefined });
   const { entryId } = tell(db, { ...visit, entryId: official?.withdrawn ? undefined : visit.entryId });
@@ -269,7 +269,7 @@ function toldBy(db: Reader, operation: AttendanceOperation, { came }: Telling, n
  * left, the office's guess holds, or until he came again.
  */
 function giveUp(db: Writer, official: Entry): boolean {
-  changeEntry(db, official, { payrollStatus: 'eligible' });
+  changeEntry(db, official, { isDecided: undefined });
   const ofEntry = visitsOf(db, official);
   const isBookedByOffice = isOfficesOwn(official) && ofEntry.some(({ witness }) => witness !== 'office');
   const all = db.all('toldVisits', ({ workerId }) => workerId === official.workerId);

@@ -1,7 +1,7 @@
 import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
-import { changeEntry, dayOf, isDecided, isOfficesOwn, nextChange, withdrawEntry } from './entries';
+import { changeEntry, dayOf, isOfficesOwn, nextChange, withdrawEntry } from './entries';
 import { presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
 
 declare module '../schema' {
@@ -95,7 +95,7 @@ export function correctArrival(db: Writer, entry: Entry, at: number): void {
 export function decidedHoursOf(db: Reader, visit: Telling): Entry | null {
   const { workerId, came, left } = visit;
   return db.first('timeEntries', (entry) => {
-    if (entry.workerId !== workerId || !isDecided(entry) || !isCounted(entry)) return false;
+    if (entry.workerId !== workerId || !entry.isDecided || !isCounted(entry)) return false;
     if (isArrivalOf(db, entry, visit)) return true;
     const hours = { checkInTs: entry.checkIn, checkOutTs: entry.checkOut };
     return !!left && isOfficesOwn(entry) && isMostlyWithin({ checkInTs: came.at, checkOutTs: left.at }, hours);
@@ -124,7 +124,7 @@ export function tell(db: Writer, told: Telling): Told {
 export function isFree(db: Reader, told: Telling): boolean {
   const entry = entryOf(db, told);
   if (!entry) return told.entryId === undefined;
-  return entry.withdrawn ? isOfficesOwn(entry) && told.witness !== 'office' : !isDecided(entry);
+  return entry.withdrawn ? isOfficesOwn(entry) && told.witness !== 'office' : !entry.isDecided;
 }
 
 /**
@@ -135,13 +135,13 @@ export function settle(db: Writer, workerId: string): void {
   const isOwn = (one: { workerId: string }) => one.workerId === workerId;
   const told = db.all('toldVisits', isOwn);
   const entries = db.all('timeEntries', isOwn);
-  const taken = entries.filter((one) => isDecided(one) && isCounted(one));
-  const known = entries.filter((one) => !isDecided(one) && one.withdrawn?.replacementEntryId !== null);
+  const taken = entries.filter((one) => one.isDecided && isCounted(one));
+  const known = entries.filter((one) => !one.isDecided && one.withdrawn?.replacementEntryId !== null);
   const kept = new Set<string>();
   for (const stretch of stretchesOf(told.filter((one) => isFree(db, one)))) {
     const { disputedBy, visits } = stretch;
-    const opening = visits.filter(({ came }) => isSameMoment(came.at, stretch.from)).map(({ came }) => came);
-    const operations = (disputedBy ? [disputedBy.left] : opening).map((seen) => seen?.operationId);
+    const opening = disputedBy ? [disputedBy.left] : arrivalsOf(stretch);
+    const operations = opening.map((seen) => seen?.operationId);
     // The last part goes on, and keeps the entry.
     const written = besides(stretch, taken)
       .reverse()
@@ -162,7 +162,7 @@ export function settle(db: Writer, workerId: string): void {
   for (const entry of known) {
     if (entry.withdrawn || kept.has(entry._id) || !toldBy.has(entry.checkInOperationId)) continue;
     const until = entry.checkOut ?? Number.POSITIVE_INFINITY;
-    const standing = db.all('timeEntries', (one) => isOwn(one) && (isDecided(one) || kept.has(one._id)));
+    const standing = db.all('timeEntries', (one) => isOwn(one) && (one.isDecided || kept.has(one._id)));
     const isInstead = ({ checkIn, checkOut = until }: Entry) => checkIn < until && entry.checkIn < checkOut;
     withdrawEntry(db, entry, standing.find(isInstead) ?? standing.at(-1) ?? null);
   }
@@ -179,6 +179,9 @@ function stretchesOf(told: Told[]): StretchAt[] {
     )
     .sort((one, other) => one.from - other.from);
 }
+
+const arrivalsOf = ({ from, visits }: Stretch) =>
+  visits.map(({ came }) => came).filter(({ at }) => isSameMoment(at, from));
 
 interface Part {
   from: number;
@@ -213,13 +216,12 @@ function write(
   const teller = (visits[0] ?? disputedBy)!;
   const { operationId } = disputedBy?.left ?? teller.came;
   const entry = known ?? create(db, teller, projectId, operationId!);
-  const endedStatus = entry.payrollStatus === 'none' ? 'eligible' : entry.payrollStatus;
-  const isDoubtful = disputedBy || visits[0]?.came.isUnproven || end?.isUnproven;
+  const isDoubtful = disputedBy || end?.isUnproven || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
   const changes: Partial<TimeEntry> = end
     ? {
         operationalState: 'closed',
         status: 'completed',
-        payrollStatus: isDoubtful ? 'blocked_review' : endedStatus,
+        payrollStatus: isDoubtful ? 'blocked_review' : 'eligible',
         lastSeenAt: end.lastSeenAt,
         checkOutOperationId: end.operationId,
         locationCheckOut: end.location,

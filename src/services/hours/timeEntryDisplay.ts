@@ -220,7 +220,7 @@ function stateOf({ operationalState, checkOut }: DisplayTimeEntry): string {
   return operationalState ?? ((checkOut ?? null) === null ? 'active' : 'closed');
 }
 
-export function isSettledByPerson(row: DisplayTimeEntry): boolean {
+function isSettledByPerson(row: DisplayTimeEntry): boolean {
   const { approvedMinutesOverride, approvedAt, rejectedAt, lockedPeriod } = row;
   return (
     finiteOrNull(approvedMinutesOverride) !== null ||

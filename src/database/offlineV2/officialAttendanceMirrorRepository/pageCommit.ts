@@ -4,9 +4,6 @@ import { checkpointKey, type OfficialAttendanceCheckpoint, readSessionCheckpoint
 import { type OfficialAttendancePage, type OfficialAttendanceScope, RECENT_WINDOW_MS, requirePage } from './page';
 import { endToldAt, prepareOfficialAttendanceTables } from './schema';
 
-/** A person has said whether the hours are paid. */
-const DECIDED: unknown[] = ['approved', 'rejected', 'locked_paid'];
-
 /** Answers 1, or 0 when another pull has moved on from the given checkpoint: then nothing is written. */
 export async function commitOfficialAttendancePage(
   db: SqliteConnection,
@@ -95,16 +92,6 @@ async function writeChange(
       // First told without an approval, nothing says when that was: its worker may still have been there.
       entry?.checkOut && entry.checkOut === stored?.checkOut ? (stored.toldAt ?? stored.checkOut) : null,
     ],
-  );
-  if (DECIDED.includes(entry?.payrollStatus) || withdrawal?.reason === 'replaced') await endReview(db, entryId);
-}
-
-/** The phone had marked the visit, since nothing proved it. One that has no end yet stays with the office. */
-async function endReview(db: SqliteConnection, entryId: string): Promise<void> {
-  await db.run(
-    `UPDATE time_entries_v2 SET needs_review = 0
-      WHERE server_entry_id = ? AND needs_review = 1 AND sync_state = 'synced' AND operational_state = 'closed'`,
-    [entryId],
   );
 }
 

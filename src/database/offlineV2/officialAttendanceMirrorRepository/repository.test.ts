@@ -1,7 +1,5 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
-import { commitCheckInTx } from '../store/commits';
-import { checkIn } from '../store/testing';
 import { openFreshLedger } from '../testing/freshLedger';
 import {
   bindOfficialAttendanceAuthority,
@@ -115,28 +113,6 @@ test('a newer revision replaces an entry, an older one does not, and two truths 
   expect(await listedIds()).toEqual(['e1']);
   expect(await readOfficialAttendanceCheckpoint(db, scope)).toMatchObject({ revision: 4, checkpoint: 'p3' });
 });
-
-test.each([
-  ['blocked_review', 'closed', 1],
-  ['approved', 'closed', 0],
-  ['rejected', 'closed', 0],
-  ['approved', 'interrupted', 1],
-  ['withdrawn', 'closed', 0],
-])(
-  'hours that nothing proved stand in review until a person has decided: %s, %s',
-  async (payrollStatus, state, left) => {
-    const ids = { sessionId: 's1', entryId: 'local1', outboxId: 'o1' };
-    await commitCheckInTx(db, checkIn('in', { ...owner, payload: { requiresReview: true } }), ids, NOW);
-    await db.run(`UPDATE time_entries_v2 SET operational_state = ?, server_entry_id = 'e1', sync_state = 'synced'`, [
-      state,
-    ]);
-    const told = row('e1');
-    const withdrawal = { ...told, kind: 'withdrawal', reason: 'replaced', entry: undefined };
-    const judged = { ...told, entry: { ...told.entry, payrollStatus } };
-    await commit({ rows: [payrollStatus === 'withdrawn' ? withdrawal : judged] });
-    expect(await db.all('SELECT needs_review FROM time_entries_v2')).toEqual([{ needs_review: left }]);
-  },
-);
 
 test('a whole copy lets go of what is old, except for entries that the phone asks about', async () => {
   const old = NOW - 40 * DAY;

@@ -5,7 +5,6 @@ import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { OUTBOX_STATES } from '@/database/offlineV2/schema/states';
 import { sqlList } from '@/database/sql';
 import type { OfficeMoment } from '@/utils/time';
-import { isSettledByPerson } from '../timeEntryDisplay';
 
 interface Owner {
   companyId: string;
@@ -13,8 +12,9 @@ interface Owner {
 }
 
 /**
- * Visits that were left to the office no longer wait once somebody there has decided on them. The ledger itself keeps
- * them in review, as it has no end for an interrupted one, and the worker would read of open attendance for ever.
+ * Visits that were left to the office no longer wait once it has an end for them and asks nobody about it: a person has
+ * decided, or the kiosk has told the same. The ledger itself keeps them in review, as it has no end for an interrupted one,
+ * and the worker would read of open attendance for ever.
  */
 export async function endDecidedReviews(
   db: SqliteConnection,
@@ -38,7 +38,7 @@ export async function endDecidedReviews(
   const decided = waiting.filter(({ official }) => {
     const entry: OfficialTimeEntry | null = official === null ? null : JSON.parse(official);
     // The office may also have taken the visit back.
-    return entry === null || (Boolean(entry.checkOut) && isSettledByPerson(entry));
+    return entry === null || (Boolean(entry.checkOut) && entry.payrollStatus !== 'blocked_review');
   });
   if (decided.length === 0) return;
   await runQueuedWrite(db, () =>
