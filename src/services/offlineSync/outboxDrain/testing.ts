@@ -20,7 +20,10 @@ export function withDrain() {
   // What others have booked of a time counts against a visit of the same.
   beforeEach(() => {
     const { listEntries, withdrawEntry } = backend().controls;
-    for (const { _id: entryId, withdrawn } of listEntries()) if (!withdrawn) withdrawEntry({ entryId });
+    const replacementEntryId = listEntries().at(-1)!._id;
+    for (const { _id: entryId, withdrawn } of listEntries()) {
+      if (!withdrawn) withdrawEntry({ entryId, replacementEntryId });
+    }
   });
 
   /** What the server holds of the visits that were recorded here. */

@@ -70,9 +70,12 @@ export function withSyncEngine() {
     looking = setInterval(endLimitsOfLostCalls, LOOK_AGAIN_MS);
     backend.controls.liftFault();
     // Nobody works twice at once: hours of the last days, of an earlier test or a sample, would count against a visit.
-    for (const { _id: entryId, checkIn, checkInOperationId, withdrawn } of backend.controls.listEntries()) {
+    // Taken back in favour of none, they would hold up whoever comes by the kiosk at such an hour.
+    const entries = backend.controls.listEntries();
+    const replacementEntryId = entries.at(-1)!._id;
+    for (const { _id: entryId, checkIn, checkInOperationId, withdrawn } of entries) {
       const isOldSample = checkInOperationId.startsWith('past:') && checkIn < clock.now() - SAMPLES_CLEARED_MS;
-      if (!withdrawn && !isOldSample) backend.controls.withdrawEntry({ entryId });
+      if (!withdrawn && !isOldSample) backend.controls.withdrawEntry({ entryId, replacementEntryId });
     }
     await offlineV2Store.clearAllData();
   });
