@@ -4,6 +4,7 @@ import { until } from '@simulator/testing/until';
 import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
@@ -26,9 +27,7 @@ function approvedHours(): string {
       ({ date, payrollStatus }) =>
         payrollStatus === 'approved' && monthOfDay(toRomaniaDateKey(date)) === monthOfDay(today()),
     );
-  return formatHoursMinutes(
-    approved.reduce((minutes, { hoursWorked }) => minutes + Math.round(hoursWorked! * 60), 0) / 60,
-  );
+  return formatHoursMinutes(approved.reduce((hours, visit) => hours + workedHours(visit)!, 0));
 }
 
 const untilSent = () =>
