@@ -105,6 +105,23 @@ test.each([
   offset.mockRestore();
 });
 
+test('a core that takes a minute to answer moves nobody’s arrival or departure', async () => {
+  const kiosk = await setUp();
+  const submitManualFallback = async (command: NativeManualFallbackCommand) => {
+    const answer = await current.phone.module.submitManualFallback(command);
+    pass(MINUTE);
+    return answer;
+  };
+  onBoard.replaced = { submitManualFallback };
+  const cameAt = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const leftAt = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  onBoard.replaced = {};
+  expect(kiosk.getActivityLog().map(({ timestamp }) => timestamp)).toEqual([leftAt, cameAt]);
+});
+
 test('whoever shows himself again to be sure is asked whether he leaves, and stays present until he says so', async () => {
   const kiosk = await setUp();
   const cameAt = current.phone.now;

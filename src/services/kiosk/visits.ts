@@ -42,7 +42,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
     store.sessions.value.delete(visitor.workerId);
     return failure(KIOSK_ERRORS.sessionStore);
   }
-  await store.logActivity({ ...visitor, action: 'check_in' });
+  await store.logActivity({ ...visitor, action: 'check_in', timestamp: checkInTime });
   const arrival: KioskAuthResult = { success: true, worker: workerOf(visitor), isCheckOut: false };
   if (session.checkInTime === checkInTime) return arrival;
   // Killed before it had noted his arrival, the kiosk took him to be away: this may be his departure.
@@ -93,7 +93,8 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
     return failure(KIOSK_ERRORS.handOff);
   }
 
-  await store.logActivity({ ...visitor, action: 'check_out', details: `${hoursWorked.toFixed(2)} ore lucrate` });
+  const details = `${hoursWorked.toFixed(2)} ore lucrate`;
+  await store.logActivity({ ...visitor, action: 'check_out', timestamp: now, details });
   store.sessions.value.delete(visitor.workerId);
   if (!(await store.saveSessions())) {
     store.sessions.value.set(visitor.workerId, session);
