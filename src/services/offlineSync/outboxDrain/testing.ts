@@ -17,14 +17,6 @@ export function replace<Name extends keyof OfflineSyncService>(
 /** Visits on the phone's real ledger, and a real deployment to send them to. */
 export function withDrain() {
   const { backend, time, signIn } = withSyncEngine();
-  // At the hour at which the sample shifts begin, those would count against a visit even when they are taken back.
-  beforeAll(() =>
-    backend().change((db) => {
-      for (const table of ['timeEntries', 'toldVisits'] as const) {
-        for (const { _id } of [...db.all(table)]) db.remove(table, _id);
-      }
-    }),
-  );
   // What others have booked of a time counts against a visit of the same.
   beforeEach(() => {
     const { listEntries, withdrawEntry } = backend().controls;
