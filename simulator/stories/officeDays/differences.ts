@@ -22,7 +22,9 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
   return [
     ...worded(
       'lost',
-      office.stretches((moment) => isOwed(moment) && count(moment) === 0 && !isAwaited(moment)),
+      office.stretches(
+        (moment) => isOwed(moment) && count(moment) === 0 && !isAwaited(moment) && !office.hasDecidedAbout(moment),
+      ),
     ),
     ...worded(
       'invented',

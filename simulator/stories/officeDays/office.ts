@@ -44,11 +44,19 @@ export class Office {
     );
   }
 
+  /** Within a quarter of an hour its own word on when he came and left stands. */
+  hasDecidedAbout(moment: number): boolean {
+    const isNear = ({ isDecided, checkIn, checkOut = checkIn }: Entry) =>
+      isDecided && moment >= checkIn - NOTICED_WITHIN_MS && moment < checkOut + NOTICED_WITHIN_MS;
+    return this.entries().some(isNear);
+  }
+
   /** Answers false when there is nothing that it could be done to. */
   act(act: OfficesAct): boolean {
     const at = this.now();
-    // A booking of its own that it takes back says nothing of what the phone has seen.
-    const isOwnTakenBack = act.do === 'withdrawVisit' && this.entries()[0]?.source === 'manual';
+    // What it takes back of a booking of its own, or of its beginning, says nothing of what the phone has seen.
+    const [latest] = this.entries();
+    const isOwnGuess = latest?.source === 'manual' && (act.do === 'withdrawVisit' || !latest.checkOut);
     const [before, openBefore] = [this.countedStretches(), this.openEntry()];
     const isDone = this.change(act);
     const [after, openAfter] = [this.countedStretches(), this.openEntry()];
@@ -60,7 +68,7 @@ export class Office {
       const changed = this.stretches(
         (moment) => isIn(these, moment) && !isIn(others, moment) && isWithdrawnVisit(moment),
       );
-      const order = isOwnTakenBack ? 'asWorked' : counts;
+      const order = !counts && isOwnGuess ? 'asWorked' : counts;
       this.truth.orders.push(...changed.map((stretch) => ({ ...stretch, counts: order, at }) as const));
     }
     if (openBefore && !openAfter) this.truth.endings.push(at);
@@ -69,12 +77,9 @@ export class Office {
       const isMove = act.do === 'moveToOtherSite';
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at, isMove });
     }
-    // By its word he was there until then. Where his phone says much else, that waits for a decision.
+    // By its word he was there until then. If his phone has seen him leave, that waits for a decision.
     const isEnded = act.do === 'endVisit' || act.do === 'moveToOtherSite';
     if (isEnded && leftAt) this.truth.orders.push({ from: leftAt, until: at, counts: 'asBooked', at });
-    else if (act.do === 'endVisit' && openBefore) {
-      this.truth.orders.push({ from: at, until: at + NOTICED_WITHIN_MS, counts: 'asBooked', at });
-    }
     // It says how long its own booking lasted, whenever he had left.
     if (act.do === 'endVisit' && openBefore?.source === 'manual') {
       this.truth.orders.push({ from: openBefore.checkIn, until: at, counts: 'asBooked', at });
@@ -114,9 +119,8 @@ export class Office {
     const stretches = this.stretchesInReview();
     const before = this.countedStretches();
     for (const { _id: receiptId } of this.reviews()) controls.resolveReview({ receiptId, decision });
-    const left = this.openEntry();
-    const isThere = this.truth.stays.at(-1)?.left === null;
-    if (left && left._id === ownArrival?._id && !isThere) this.endAsHeSays(left);
+    const left = this.entries().find(({ _id, checkOut }) => _id === ownArrival?._id && !checkOut);
+    if (left && !this.isHeThere(left)) this.endAsHeSays(left);
     if (decision === 'keep_official' || (openBefore && !this.openEntry())) this.truth.endings.push(at);
     // The phone's version may have taken the place of the office's own, or begin when the kiosk had seen him come.
     const after = this.countedStretches();
@@ -126,11 +130,18 @@ export class Office {
     return true;
   }
 
+  /** Or has yet to go there: sent to another site, he may have stayed, and come back to the old one. */
+  private isHeThere({ projectId, checkIn }: Entry): boolean {
+    const stay = this.truth.stays.at(-1);
+    const isSentElsewhere = stay && DEMONSTRATION.sites[stay.site] !== projectId;
+    return stay?.left === null && !(isSentElsewhere && departureAfter(this.truth, checkIn - MINUTE));
+  }
+
   /** Of an arrival that it has booked itself it asks the worker when he left, and whether he came at all. */
   private endAsHeSays({ _id: entryId, checkIn }: Entry): void {
     const { controls } = this.backend;
     const at = this.now();
-    const checkOut = this.truth.stays.at(-1)?.left?.[1] ?? at;
+    const checkOut = this.truth.stays.findLast(({ left }) => left)?.left?.[1] ?? at;
     if (checkOut <= checkIn) return void controls.withdrawEntry({ entryId });
     controls.correctEntry({ entryId, checkOut });
     this.truth.orders.push({ from: checkIn, until: checkOut, counts: 'asBooked', at });
