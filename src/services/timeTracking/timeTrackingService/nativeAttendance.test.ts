@@ -303,6 +303,20 @@ test.each([
   expect(pontajModeService.getConfig().privacyDutyStop !== null).toBe(isHeard);
 });
 
+test('who has finished, and is back by the kiosk, is seen to leave though he never opens the application', async () => {
+  await atWork();
+  await service.checkOut();
+  await lookAtCore();
+  const { id: projectId, name: projectName } = SITE_A;
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await service.reconcileWithServer({ _id: 'kiosk', workerId, projectId, projectName, checkIn: CAME + 2 * HOUR });
+  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+  goTo(current.phone, SITE_A, CAME + 4 * HOUR);
+  goTo(current.phone, FAR_AWAY, CAME + 5 * HOUR);
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+  expect(await visitsInLedger()).toMatchObject([{}, { checkIn: CAME + 2 * HOUR, checkOut: CAME + 4 * HOUR }]);
+});
+
 test('what the core showed before the worker had finished does not take his end of duty back', async () => {
   await atWork();
   const before = await attendanceCoreModule.getUiProjection();

@@ -30,6 +30,8 @@ export async function reconcileWithServer(
     await service.forceReset(false);
   }
   service.notifyListeners();
+  // Brought by a background run, the visit may have no other look at it before its worker leaves.
+  void service.ensureTrackingRuntimeForSession(service.activeSession);
 }
 
 export function forgetServerNulls(service: TimeTrackingService): void {
