@@ -8,6 +8,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { TABLES } from '@/database/asyncStorageDb/tables';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { publishedPolicy } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { toastService } from '@/services/feedback/toastService';
 import { convex } from '@/services/foundation/convex';
@@ -292,14 +293,25 @@ test.each([
   controls.withdrawEntry({ entryId: back._id });
 });
 
-test('whoever forgot to check in, and was booked by the office, is at work by his phone as well', async () => {
-  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
+test.each<[string, AttendanceCoreUiProjection, hasFinished: boolean]>([
+  ['forgot to check in, and was booked by the office', { mode: 'manual' }, false],
+  ['has finished, and is back by the kiosk', { mode: 'full_auto' }, true],
+])('whoever %s, is at work by his phone as well', async (_, core, hasFinished) => {
+  jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue(core);
+  useAuthStore.setState({ trackingConsentAccepted: true });
+  const ion = { companyId: COMPANY, workerId: ION };
+  const [from, to, stoppedAt] = [-10, 1, -4].map((hours) => Date.now() + hours * HOUR) as [number, number, number];
+  await pontajModeService.setConfig({
+    privacyPolicy: { ...publishedPolicy([{ from, to }]), ...ion, validUntil: to },
+    privacyDutyStop: hasFinished ? { ...ion, dutyId: 'duty-0', stoppedAt } : null,
+  });
   const { controls } = backend();
   const checkIn = Date.now() - 3 * HOUR;
   const { _id: serverEntryId } = controls.openEntry({ workerId: ION, projectId: 'site_bloc_aviatiei', checkIn });
   await engine.pullData();
   const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
   await until(async () => expect(await openVisit()).toMatchObject({ serverEntryId }), 5_000);
+  await pontajModeService.setConfig({ privacyPolicy: null, privacyDutyStop: null });
   controls.withdrawEntry({ entryId: serverEntryId });
 });
 

@@ -2,6 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
@@ -106,6 +107,8 @@ const NOT_LOOKING: unknown[] = ['outside_authorized_window', 'duty_stopped'];
 /** Such a core ends the visit when its worker leaves the site: told before, it would begin another one. */
 async function isCoreWatching(): Promise<boolean> {
   if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+  // With no visit open the core does not say so: whoever has finished is checked in for his next duty only.
+  if (getAttendanceSensingEligibility().reason === 'duty_stopped') return false;
   const { mode, privacySensingPermission } = await attendanceCoreModule.getUiProjection();
   return !BY_HAND.includes(mode) && !NOT_LOOKING.includes(privacySensingPermission?.reason);
 }
