@@ -12,14 +12,11 @@ const CHECKS = {
     'types in a browser': ['tsc', '-p', 'tsconfig.browser.json'],
   },
   lint: { lint: ['biome', 'check', '--colors=off', ...NOT_IGNORED], 'nothing unused': ['knip', '--no-progress'] },
-  tests: {
-    tests: ['jest', '--silent', '--ignoreProjects', 'disorder'],
-    stories: ['jest', '--silent', '--selectProjects', 'disorder'],
-  },
+  tests: { tests: ['jest', '--silent', '--ignoreProjects', 'disorder'] },
 };
 
-/** They would keep every core busy, and so take only what the others leave. */
-const PATIENT = { stories: ['nice', '-n', '19'] };
+/** It keeps every core busy by itself. */
+const LAST = { tests: { 'stories of disorder': ['jest', '--silent', '--selectProjects', 'disorder'] } };
 
 /** What Jest counted, and otherwise only what went wrong. */
 const summaryOf = (output) => /^Tests: +(.*)$/m.exec(output)?.[1] ?? '';
@@ -33,17 +30,18 @@ main(async () => {
   console.log(`Checking ${groups.join(', ')} side by side ...`);
 
   const failed = [];
-  await Promise.all(
-    groups
-      .flatMap((group) => Object.entries(CHECKS[group] ?? {}))
-      .map(async ([name, [program, ...args]]) => {
-        const [command, ...rest] = [...(PATIENT[name] ?? []), installed(program), ...args];
-        const { isGood, output, seconds } = await run(command, rest);
-        console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
-        if (isGood) return;
-        console.log(`\n${complaintsOf(output)}\n`);
-        failed.push(name);
-      }),
-  );
+  for (const checks of [CHECKS, LAST]) {
+    await Promise.all(
+      groups
+        .flatMap((group) => Object.entries(checks[group] ?? {}))
+        .map(async ([name, [program, ...args]]) => {
+          const { isGood, output, seconds } = await run(installed(program), args);
+          console.log(`${isGood ? '✓' : '✗'} ${name}, ${seconds} s  ${summaryOf(output)}`);
+          if (isGood) return;
+          console.log(`\n${complaintsOf(output)}\n`);
+          failed.push(name);
+        }),
+    );
+  }
   if (failed.length > 0) throw new Advice(`See above what is wrong with: ${failed.join(', ')}.`);
 });

@@ -308,8 +308,9 @@ test.each<[string, AttendanceCoreUiProjection, hasFinished: boolean]>([
   const { controls } = backend();
   const checkIn = Date.now() - 3 * HOUR;
   const { _id: serverEntryId } = controls.openEntry({ workerId: ION, projectId: 'site_bloc_aviatiei', checkIn });
-  await engine.pullData();
   const openVisit = () => engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION);
+  await recordVisit({ checkIn: Date.now() - 30 * HOUR, checkOut: Date.now() - 22 * HOUR });
+  await engine.pullData();
   await until(async () => expect(await openVisit()).toMatchObject({ serverEntryId }), 5_000);
   await pontajModeService.setConfig({ privacyPolicy: null, privacyDutyStop: null });
   controls.withdrawEntry({ entryId: serverEntryId });

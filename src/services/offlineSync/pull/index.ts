@@ -139,7 +139,11 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
   if (left > 0 && !isThere) void notifyVisitLeftElsewhere();
   if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
   const service = findOfflineSyncPartner('timeTrackingService');
-  const isNews = isThere && !(await engine.offlineV2Store?.getOpenEntryForWorker(companyId, workerId));
+  const isNews =
+    isThere &&
+    !(await engine.offlineV2Store?.getOpenEntryForWorker(companyId, workerId)) &&
+    // A new phone stays empty until he has had the chance to move his hours onto it.
+    !!(await engine.offlineV2Store?.getLatestAttendanceHistoryEntry({ companyId, workerId }));
   const hasEnded = ended + left + forgotten > 0;
   const settled = isNews
     ? service?.reconcileWithServer(present)
