@@ -1,9 +1,9 @@
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { changeEntry, openEntryOf, withdrawEntry } from '../rules/entries';
+import { openEntryOf, withdrawEntry } from '../rules/entries';
 import { isAwaitingDecision, resolveReview } from '../rules/receipts';
 import { shiftsOfDay } from '../rules/schedule';
-import { correctArrival, openEntry, settle } from '../rules/toldVisits';
-import type { ReviewDecision, TimeEntry } from '../schema';
+import { correctHours, openEntry, settle } from '../rules/toldVisits';
+import type { ReviewDecision } from '../schema';
 import type { Document } from '../store';
 import type { ControlParts } from './parts';
 
@@ -44,23 +44,7 @@ export function attendanceControls({ store, now }: ControlParts) {
     /** The office corrects the times of a visit. */
     correctEntry: ({ entryId, checkIn, checkOut }: { entryId: string; checkIn?: number; checkOut?: number }) =>
       store.transact((db) => {
-        const entry = entryWith(db.get('timeEntries', entryId));
-        const times = { checkIn: checkIn ?? entry.checkIn, checkOut: checkOut ?? entry.checkOut };
-        if (times.checkOut === undefined) correctArrival(db, entry, times.checkIn);
-        const ended: Partial<TimeEntry> = {
-          operationalState: 'closed',
-          status: 'completed',
-          approvedAt: now(),
-          payrollStatus: 'approved',
-          isDecided: true,
-        };
-        changeEntry(db, entry, {
-          ...times,
-          ...(times.checkOut !== undefined && ended),
-          sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
-        });
-        settle(db, entry.workerId);
-        return db.get('timeEntries', entryId)!;
+        return correctHours(db, entryWith(db.get('timeEntries', entryId)), { checkIn, checkOut }, now());
       }),
     /** The office takes a visit back, perhaps in favour of another. */
     withdrawEntry: ({ entryId, replacementEntryId = null }: { entryId: string; replacementEntryId?: string | null }) =>

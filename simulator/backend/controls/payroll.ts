@@ -1,4 +1,5 @@
 import { changeEntry } from '../rules/entries';
+import { correctHours } from '../rules/toldVisits';
 import { enterLeaveDay } from '../rules/workedHours';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader } from '../store';
@@ -30,8 +31,12 @@ export function payrollControls({ store, now }: ControlParts) {
     judgeEntry: ({ entryId, verdict }: { entryId: string; verdict: EntryVerdict }) =>
       store.transact((db) => {
         const entry = finishedEntry(db, entryId);
+        const { checkIn, payrollStatus, lastSeenAt = 0 } = entry;
+        // What is refused is what nothing proves: until then he was seen at work.
+        if (verdict === 'rejected' && payrollStatus === 'blocked_review' && lastSeenAt > checkIn)
+          return correctHours(db, entry, { checkOut: lastSeenAt }, now());
         // A worker's phone takes it for the time at which the end was told. Ended anew, a visit is eligible again.
-        const approvedAt = entry.payrollStatus === 'eligible' ? now() : (entry.approvedAt ?? now());
+        const approvedAt = payrollStatus === 'eligible' ? now() : (entry.approvedAt ?? now());
         const dates: Partial<Record<EntryVerdict, Partial<TimeEntry>>> = {
           approved: { approvedAt, rejectedAt: undefined },
           locked_paid: { approvedAt, rejectedAt: undefined },

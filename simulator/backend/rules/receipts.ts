@@ -18,6 +18,7 @@ import {
   type Told,
   tell,
   visitOf,
+  visitsOf,
 } from './toldVisits';
 
 type Receipt = Document<'attendanceReceipts'>;
@@ -228,8 +229,6 @@ function adopt(db: Writer, operation: AttendanceOperation, now: number): string 
   if (isBookedByOffice) withdrawEntry(db, db.get('timeEntries', official._id)!, db.get('timeEntries', entryId));
   return entryId!;
 }
-
-const visitsOf = (db: Reader, { _id }: Entry) => db.all('toldVisits', ({ entryId }) => entryId === _id);
 
 /** All that was received of the operation's visit. */
 function receivedWith(db: Reader, operation: AttendanceOperation): Receipt[] {

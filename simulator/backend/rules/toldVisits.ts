@@ -85,11 +85,36 @@ export function leave(db: Writer, told: Telling, departure: Seen): Told {
   return tell(db, decided ? { ...visit, entryId: decided._id } : visit);
 }
 
-/** The office knows better when he came to a visit that goes on. */
-export function correctArrival(db: Writer, entry: Entry, at: number): void {
-  const visits = db.all('toldVisits', ({ entryId }) => entryId === entry._id);
-  for (const { _id, came } of visits) db.patch('toldVisits', _id, { came: { ...came, at } });
+/** The office knows better when he came or left. */
+export function correctHours(
+  db: Writer,
+  entry: Entry,
+  known: Partial<Pick<Entry, 'checkIn' | 'checkOut'>>,
+  now: number,
+) {
+  const { checkIn = entry.checkIn, checkOut = entry.checkOut } = known;
+  if (checkOut === undefined) {
+    for (const { _id, came } of visitsOf(db, entry)) db.patch('toldVisits', _id, { came: { ...came, at: checkIn } });
+  }
+  const ended: Partial<TimeEntry> = {
+    operationalState: 'closed',
+    status: 'completed',
+    approvedAt: now,
+    payrollStatus: 'approved',
+    isDecided: true,
+    lastSeenAt: undefined,
+  };
+  changeEntry(db, entry, {
+    checkIn,
+    checkOut,
+    ...(checkOut !== undefined && ended),
+    sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
+  });
+  settle(db, entry.workerId);
+  return db.get('timeEntries', entry._id)!;
 }
+
+export const visitsOf = (db: Reader, { _id }: Entry) => db.all('toldVisits', ({ entryId }) => entryId === _id);
 
 /** The visit as the office has decided on it. One that it has booked itself, round, is known by most of its time. */
 export function decidedHoursOf(db: Reader, visit: Telling): Entry | null {
