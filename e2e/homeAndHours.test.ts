@@ -4,7 +4,6 @@ import { until } from '@simulator/testing/until';
 import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
@@ -19,7 +18,9 @@ const labelled = (label: string | RegExp) => phone.page.getByLabel(label).filter
 const today = () => toRomaniaDateKey(phone.control.time.now());
 const heroSays = (words: string | RegExp) => part('home-hero').getByText(words).first().waitFor();
 
-/** Of this month, as the office has it. */
+const minuteOf = (time: number) => Math.floor(time / MINUTE);
+
+/** Of this month, between the minutes that the office reads. */
 function approvedHours(): string {
   const approved = phone.office
     .listEntries({ workerId: ion })
@@ -27,7 +28,8 @@ function approvedHours(): string {
       ({ date, payrollStatus }) =>
         payrollStatus === 'approved' && monthOfDay(toRomaniaDateKey(date)) === monthOfDay(today()),
     );
-  return formatHoursMinutes(approved.reduce((hours, visit) => hours + workedHours(visit)!, 0));
+  const minutes = approved.map(({ checkIn, checkOut }) => minuteOf(checkOut!) - minuteOf(checkIn));
+  return formatHoursMinutes(minutes.reduce((sum, one) => sum + one, 0) / 60);
 }
 
 const untilSent = () =>

@@ -99,12 +99,12 @@ const refresh = runOnceMoreWhenAsked(async () => {
   const change = await findChange(service, found);
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
-  if (change) await service.post(change);
   const plan = found === WITHOUT_HOURS ? [] : found;
   const goesOn = plan.some(({ content }) => content.data?.phase === 'maximum_cutoff');
   // Whoever has left, or said that he goes on, is asked nothing any more. Signed out in mid-visit he still has to read that
   // he ends it himself.
   if (openSession === null || goesOn) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
+  if (change) await service.post(change);
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;

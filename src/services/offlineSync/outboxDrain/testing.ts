@@ -16,15 +16,8 @@ export function replace<Name extends keyof OfflineSyncService>(
 
 /** Visits on the phone's real ledger, and a real deployment to send them to. */
 export function withDrain() {
-  const { backend, time, signIn } = withSyncEngine();
-  // What others have booked of a time counts against a visit of the same.
-  beforeEach(() => {
-    const { listEntries, withdrawEntry } = backend().controls;
-    const replacementEntryId = listEntries().at(-1)!._id;
-    for (const { _id: entryId, withdrawn } of listEntries()) {
-      if (!withdrawn) withdrawEntry({ entryId, replacementEntryId });
-    }
-  });
+  // Its visits may lie in any of the last weeks.
+  const { backend, time, signIn } = withSyncEngine({ samplesClearedMs: Number.POSITIVE_INFINITY });
 
   /** What the server holds of the visits that were recorded here. */
   function visitsOnServer(recorded: Visit[]): Visit[] {

@@ -27,7 +27,7 @@ const SAMPLES_CLEARED_MS = 3 * 86_400_000;
  * The engine on the phone's real ledger, against a real deployment. Time passes when the test says so, and nobody waits
  * long for an answer that the backend has lost. All others may take their time, unless the test sets `callLimitMs`.
  */
-export function withSyncEngine() {
+export function withSyncEngine({ samplesClearedMs = SAMPLES_CLEARED_MS } = {}) {
   let backend: Backend;
   const folder = mkdtempSync(join(tmpdir(), 'sync-backend-'));
   const time = { passed: 0, callLimitMs: PATIENCE_MS };
@@ -74,7 +74,7 @@ export function withSyncEngine() {
     const entries = backend.controls.listEntries();
     const replacementEntryId = entries.at(-1)!._id;
     for (const { _id: entryId, checkIn, checkInOperationId, withdrawn } of entries) {
-      const isOldSample = checkInOperationId.startsWith('past:') && checkIn < clock.now() - SAMPLES_CLEARED_MS;
+      const isOldSample = checkInOperationId.startsWith('past:') && checkIn < clock.now() - samplesClearedMs;
       if (!withdrawn && !isOldSample) backend.controls.withdrawEntry({ entryId, replacementEntryId });
     }
     await offlineV2Store.clearAllData();
