@@ -112,6 +112,8 @@ test('days by the kiosk and by his own phone are paid to the minute, and a perso
           expect(told(false)).toEqual([...hours, asked]);
         }
       }
+      // Before the kiosk's next PIN, which may be of a visit that it takes for open.
+      for (const { _id: entryId } of ofDay()) controls.judgeEntry({ entryId, verdict: 'approved' });
     }
   } finally {
     await backend.close();

@@ -108,13 +108,21 @@ function depart<Visit extends ToldVisit>(
   events: readonly Event<Visit>[],
 ): void {
   const last = stretches.at(-1);
-  if (!last || (what === 'lost' && !isOpen(last))) return;
+  if (!last || (what === 'lost' && (!isOpen(last) || isStillSeen(seen, last)))) return;
   if (last.end && isAnswered(seen, last.end)) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isWatched(seen, events)) {
     stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
   }
+}
+
+/** One witness has lost him, and another has not. The office sees nobody. */
+function isStillSeen(seen: Seen, { visits }: Stretch): boolean {
+  return visits.some(({ witness, came, left, lost }) => {
+    const until = (left ?? lost)?.at ?? Number.POSITIVE_INFINITY;
+    return witness !== 'office' && isOfOneDay(came, seen) && until > seen.at;
+  });
 }
 
 /** Nothing proves the departure, and since his phone last saw him another witness has seen him leave. */

@@ -13,6 +13,7 @@ import {
   isFree,
   isSameMoment,
   leave,
+  lineOf,
   standingEntry,
   type Telling,
   type Told,
@@ -177,11 +178,19 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const arrival = receivedWith(db, operation).find((one) => one.operation.eventType === 'checkin_create');
   const answer = applied({ ...told, entryId: operation.serverEntryId ?? arrival?.serverEntryId ?? told.entryId });
   if (!official) return answer;
-  const isAgreed = isSameMoment(official.checkOut ?? 0, at) && (!isNew || isSameMoment(official.checkIn, told.came.at));
-  if ((isAgreed && !official.withdrawn) || isAskedAbout(db, official)) return answer;
-  return official.withdrawn
+  const { payrollStatus, withdrawn, checkIn, checkOut = 0 } = official;
+  const isAgreed = isSameMoment(checkOut, at) && (!isNew || isSameMoment(checkIn, told.came.at));
+  const isContradicted = withdrawn || payrollStatus === 'rejected' || (!isAgreed && isEndOf(db, told));
+  if (!isContradicted || isAskedAbout(db, official)) return answer;
+  return withdrawn
     ? withoutEntry(db, operation)
     : review('entry_already_closed', 'The office has other hours of this time');
+}
+
+/** By all that was told he left then. A kiosk that he has passed by has missed his coming or going before. */
+function isEndOf(db: Reader, { _id, workerId, left }: Told): boolean {
+  const stretch = lineOf(db, workerId).find(({ visits }) => visits.some((one) => one._id === _id));
+  return stretch?.end?.operationId === left!.operationId;
 }
 
 /** A person decides on the office's hours once, whoever else tells of them. */

@@ -163,12 +163,16 @@ export function settle(db: Writer, workerId: string): void {
   const taken = entries.filter((one) => one.isDecided && isCounted(one));
   const known = entries.filter((one) => !one.isDecided && one.withdrawn?.replacementEntryId !== null);
   const kept = new Set<string>();
-  for (const stretch of stretchesOf(told.filter((one) => isFree(db, one)))) {
+  for (const whole of lineOf(db, workerId)) {
+    const stretch = undecidedPartOf(db, whole);
+    if (!stretch) continue;
     const { disputedBy, visits } = stretch;
     const opening = disputedBy ? [disputedBy.left] : arrivalsOf(stretch);
     const operations = opening.map((seen) => seen?.operationId);
     // The last part goes on, and keeps the entry.
     const written = besides(stretch, taken)
+      // A kiosk that he passed as he left adds nothing.
+      .filter(({ from, until }) => from !== until || stretch === whole)
       .reverse()
       .map((part) => {
         const isSame = (one: Entry) => !kept.has(one._id) && operations.includes(one.checkInOperationId);
@@ -177,32 +181,48 @@ export function settle(db: Writer, workerId: string): void {
         return entry;
       });
     taken.push(...written.filter(({ checkOut }) => checkOut !== undefined));
-    const entryId = (written[0] ?? taken.find(({ checkIn, checkOut }) => isIn(stretch.from, checkIn, checkOut!)))?._id;
+    const isWithin = ({ checkIn, checkOut }: Entry) => checkIn <= stretch.from && stretch.from < checkOut!;
+    const entryId = (written[0] ?? taken.find(isWithin))?._id ?? whole.visits[0]?.entryId;
     for (const visit of visits) {
       if (visit.entryId !== entryId) db.patch('toldVisits', visit._id, { entryId });
     }
   }
-  // The hours of the others stand elsewhere now.
+  // The hours of the others stand elsewhere now, unless the office has decided on another part of the same visit.
   const toldBy = new Set(told.flatMap(({ came, left }) => [came.operationId, left?.operationId]));
   for (const entry of known) {
     if (entry.withdrawn || kept.has(entry._id) || !toldBy.has(entry.checkInOperationId)) continue;
     const until = entry.checkOut ?? Number.POSITIVE_INFINITY;
     const standing = db.all('timeEntries', (one) => isOwn(one) && (one.isDecided || kept.has(one._id)));
-    const isInstead = ({ checkIn, checkOut = until }: Entry) => checkIn < until && entry.checkIn < checkOut;
-    withdrawEntry(db, entry, standing.find(isInstead) ?? standing.at(-1) ?? null);
+    const instead = standing.find(({ checkIn, checkOut = until }) => checkIn < until && entry.checkIn < checkOut);
+    const isOfSame = (one: Entry) => one.isDecided && one.checkInOperationId === entry.checkInOperationId;
+    if (instead || !standing.some(isOfSame)) withdrawEntry(db, entry, instead ?? standing.at(-1) ?? null);
   }
 }
 
-const isIn = (moment: number, from: number, until: number) => from <= moment && moment < until;
-
 type StretchAt = Stretch<Told> & { projectId: string };
 
-function stretchesOf(told: Told[]): StretchAt[] {
+/** All that was told of him, also of hours on which the office has decided: it explains the rest. */
+export function lineOf(db: Reader, workerId: string): StretchAt[] {
+  const told = db
+    .all('toldVisits', (one) => one.workerId === workerId)
+    .flatMap((one) => {
+      const entry = entryOf(db, one);
+      if (isFree(db, one)) return one;
+      if (!entry?.checkOut || entry.withdrawn || one.witness === 'office') return [];
+      return { ...one, lost: one.lost ?? { at: entry.checkOut } };
+    });
   return [...new Set(told.map(({ projectId }) => projectId))]
     .flatMap((projectId) =>
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
     )
     .sort((one, other) => one.from - other.from);
+}
+
+/** Where the office has decided on its beginning, it counts from the next arrival. Null where nobody else has come. */
+function undecidedPartOf(db: Reader, stretch: StretchAt): StretchAt | null {
+  const visits = stretch.visits.filter((one) => isFree(db, one));
+  if (visits.length === stretch.visits.length) return stretch;
+  return visits[0] ? { ...stretch, visits, from: visits[0].came.at } : null;
 }
 
 const arrivalsOf = ({ from, visits }: Stretch) =>
@@ -241,7 +261,8 @@ function write(
   const teller = (visits[0] ?? disputedBy)!;
   const { operationId } = disputedBy?.left ?? teller.came;
   const entry = known ?? create(db, teller, projectId, operationId!);
-  const isDoubtful = disputedBy || end?.isUnproven || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
+  const isEndDoubtful = end?.isUnproven && end.at === checkOut;
+  const isDoubtful = disputedBy || isEndDoubtful || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
   const changes: Partial<TimeEntry> = end
     ? {
         operationalState: 'closed',
