@@ -24,7 +24,16 @@ const CORE_SETTLES_MS = 10_000;
 export const MINUTE = 60_000;
 const ERROR = 3;
 const NO_EFFORT: Effort = { modules: 0, nativeCalls: 0 };
-const configure: (given: { config: object }) => object = require('../../app.config.js');
+const configure: (given: { config: object }) => {
+  extra: { publicEnvironment: object };
+} = require('../../app.config.js');
+
+/** Of the build, whichever backend the process that plays the phone has been given. */
+function configurationOfBuild(): string {
+  const { extra, ...configured } = configure({ config: appJson.expo });
+  const publicEnvironment = { ...extra.publicEnvironment, EXPO_PUBLIC_CONVEX_URL: BACKEND };
+  return JSON.stringify({ ...configured, extra: { ...extra, publicEnvironment } });
+}
 
 export interface BundleOptions {
   /** False loads the application's modules without starting it. */
@@ -186,7 +195,7 @@ export class PhoneWithBundle {
     const starting = startEngine({
       ending: ending.signal,
       state: encode(session.state),
-      configuration: JSON.stringify(configure({ config: appJson.expo })),
+      configuration: configurationOfBuild(),
       send: (message) => session.receive(decode(message)),
       listen(listener) {
         receive = listener;
