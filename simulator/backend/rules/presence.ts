@@ -42,7 +42,7 @@ interface Event<Visit extends ToldVisit> {
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
 
-export const isOpen = ({ end, lost }: Stretch) => !end && !lost;
+const isOpen = ({ end, lost }: Stretch) => !end && !lost;
 
 /**
  * What all witnesses tell of a worker at one site is one line of presence, in whichever order it arrives: of a run of
