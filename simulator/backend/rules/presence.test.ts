@@ -95,8 +95,9 @@ function asked(): string[] {
 }
 
 function decide(decision: 'adopt_phone' | 'keep_official'): void {
+  const waiting = entries().filter(isWaiting);
   for (const { _id: receiptId } of office.listReviews()) office.resolveReview({ receiptId, decision });
-  for (const { _id: entryId } of entries().filter(isWaiting))
+  for (const { _id: entryId } of waiting)
     office.judgeEntry({ entryId, verdict: decision === 'adopt_phone' ? 'approved' : 'rejected' });
 }
 
@@ -105,7 +106,7 @@ function act(step: string): void {
   const [latest] = entries();
   const entryId = latest?._id ?? '';
   const [from, until] = time.split('-').map(timeOf) as [number, number];
-  if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from });
+  if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from, checkOut: until });
   else if (verb === 'held') office.judgeEntry({ entryId, verdict: 'blocked_review' });
   else if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
   else if (verb === 'withdrew') office.withdrawEntry({ entryId });
@@ -167,10 +168,10 @@ function play(steps: string[]): void {
       payloadHash: step,
       payload,
     };
-    const { status } = store.transact((db) =>
-      receiveOperation(db, signedIn[isKiosk ? 'kiosk' : 'phone'], operation, NOW),
+    const answer = store.transact((db) => receiveOperation(db, signedIn[isKiosk ? 'kiosk' : 'phone'], operation, NOW));
+    expect(answer).toMatchObject(
+      answer.status === 'needs_review' ? {} : { status: 'applied', serverEntryId: expect.any(String) },
     );
-    expect(status).toMatch(/^(applied|needs_review)$/);
   }
 }
 

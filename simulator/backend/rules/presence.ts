@@ -55,7 +55,7 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
     const { seen, visit } = event;
     const what = asHisPhoneSawIt(event, events);
     const last = stretches.at(-1);
-    if (what !== 'came') depart(stretches, { ...event, what }, events);
+    if (what !== 'came') depart(stretches, { ...event, what });
     else if (!last || !isOpen(last)) stretches.push({ from: seen.at, visits: [] });
     else if (hadLeftUnseen(event, last)) {
       last.lost = 'unseen';
@@ -102,35 +102,23 @@ function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): 
   return visits.some(isMissed);
 }
 
-function depart<Visit extends ToldVisit>(
-  stretches: Stretch<Visit>[],
-  { what, seen, visit }: Event<Visit>,
-  events: readonly Event<Visit>[],
-): void {
+function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, seen, visit }: Event<Visit>): void {
   const last = stretches.at(-1);
   if (!last || (what === 'lost' && (!isOpen(last) || isStillSeen(seen, last)))) return;
   if (last.end && isAnswered(seen, last.end)) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
-  else if (isOfOneDay(last.end, seen) && !isWatched(seen, events)) {
+  else if (isOfOneDay(last.end, seen) && !isStillSeen(seen, last)) {
     stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
   }
 }
 
-/** One witness has lost him, and another has not. The office sees nobody. */
-function isStillSeen(seen: Seen, { visits }: Stretch): boolean {
-  return visits.some(({ witness, came, left, lost }) => {
-    const until = (left ?? lost)?.at ?? Number.POSITIVE_INFINITY;
-    return witness !== 'office' && isOfOneDay(came, seen) && until > seen.at;
+/** By another witness, who may have yet to tell when he left. The office sees nobody. */
+const isStillSeen = ({ at }: Seen, { visits }: Stretch) =>
+  visits.some(({ witness, came, left, lost }) => {
+    return witness !== 'office' && ((left ?? lost)?.at ?? came.at + NIGHT_MS) > at;
   });
-}
 
 /** Nothing proves the departure, and since his phone last saw him another witness has seen him leave. */
 const isAnswered = ({ isUnproven, lastSeenAt = 0 }: Seen, end: Seen) =>
   isUnproven === true && !end.isUnproven && lastSeenAt - end.at <= NOTICED_WITHIN_MS;
-
-/** Another phone of his saw him there. */
-const isWatched = ({ at }: Seen, events: readonly Event<ToldVisit>[]) =>
-  events.some(({ what, seen, visit }) => {
-    return what === 'left' && visit.witness === 'phone' && visit.came.at < at && seen.at > at;
-  });

@@ -152,7 +152,9 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
       db.first('toldVisits', (told) => told.entryId === one._id && isSupplanted(told, visit)));
   const open = db.first('timeEntries', (one) => !!isOther(one));
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
-  return applied(tell(db, visit));
+  const told = tell(db, visit);
+  // A kiosk that he passed as he left has begun no hours.
+  return applied({ ...told, entryId: told.entryId ?? db.all('timeEntries', isOwn).at(-1)!._id });
 }
 
 /** The same witness tells of another visit before it has told the end of this one. */
@@ -272,22 +274,14 @@ function toldBy(db: Reader, operation: AttendanceOperation, { came }: Telling, n
   return { came: { ...came, at }, left: { at: leftAt, ...checkOutDetailsOf(operation) } };
 }
 
-/**
- * The office's own booking makes way for what others have told: then this answers true. Where nobody has told when he
- * left, the office's guess holds, or until he came again.
- */
+/** The office's own booking makes way for what others have told: then this answers true. */
 function giveUp(db: Writer, official: Entry): boolean {
   changeEntry(db, official, { isDecided: undefined });
-  const ofEntry = visitsOf(db, official);
-  const isBookedByOffice = isOfficesOwn(official) && ofEntry.some(({ witness }) => witness !== 'office');
-  const all = db.all('toldVisits', ({ workerId }) => workerId === official.workerId);
-  for (const { _id, witness, came, left } of ofEntry) {
-    const cameAgain = all.filter((one) => one.came.at > came.at && !isSameMoment(one.came.at, came.at));
-    const at = Math.min(official.checkOut!, ...cameAgain.map((one) => one.came.at));
-    if (isBookedByOffice && witness === 'office') db.remove('toldVisits', _id);
-    else if (!left) db.patch('toldVisits', _id, { left: { at } });
-  }
-  return isBookedByOffice;
+  const isOffices = ({ witness }: Told) => witness === 'office';
+  const told = visitsOf(db, official);
+  if (!isOfficesOwn(official) || told.every(isOffices)) return false;
+  for (const { _id } of told.filter(isOffices)) db.remove('toldVisits', _id);
+  return true;
 }
 
 /** Whoever has left is not at work, though nobody knows when: the office has to say it. */

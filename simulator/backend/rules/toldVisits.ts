@@ -161,7 +161,7 @@ export function settle(db: Writer, workerId: string): void {
   const told = db.all('toldVisits', isOwn);
   const entries = db.all('timeEntries', isOwn);
   const taken = entries.filter((one) => one.isDecided && isCounted(one));
-  const known = entries.filter((one) => !one.isDecided && one.withdrawn?.replacementEntryId !== null);
+  const known = entries.filter((one) => !one.isDecided);
   const kept = new Set<string>();
   for (const whole of lineOf(db, workerId)) {
     const stretch = undecidedPartOf(db, whole);
@@ -182,7 +182,7 @@ export function settle(db: Writer, workerId: string): void {
       });
     taken.push(...written.filter(({ checkOut }) => checkOut !== undefined));
     const isWithin = ({ checkIn, checkOut }: Entry) => checkIn <= stretch.from && stretch.from < checkOut!;
-    const entryId = (written[0] ?? taken.find(isWithin))?._id ?? whole.visits[0]?.entryId;
+    const entryId = (written[0] ?? taken.find(isWithin))?._id;
     for (const visit of visits) {
       if (visit.entryId !== entryId) db.patch('toldVisits', visit._id, { entryId });
     }
@@ -203,14 +203,8 @@ type StretchAt = Stretch<Told> & { projectId: string };
 
 /** All that was told of him, also of hours on which the office has decided: it explains the rest. */
 export function lineOf(db: Reader, workerId: string): StretchAt[] {
-  const told = db
-    .all('toldVisits', (one) => one.workerId === workerId)
-    .flatMap((one) => {
-      const entry = entryOf(db, one);
-      if (isFree(db, one)) return one;
-      if (!entry?.checkOut || entry.withdrawn || one.witness === 'office') return [];
-      return { ...one, lost: one.lost ?? { at: entry.checkOut } };
-    });
+  const isInLine = (one: Told) => one.workerId === workerId && (isFree(db, one) || one.left !== undefined);
+  const told = db.all('toldVisits', isInLine);
   return [...new Set(told.map(({ projectId }) => projectId))]
     .flatMap((projectId) =>
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
@@ -233,10 +227,9 @@ interface Part {
   until?: number;
 }
 
-/** What is left of it beside other hours. While it goes on it can only begin later, and has none if nobody knows its end. */
-function besides({ from, end, lost }: Stretch, others: readonly Entry[]): Part[] {
+/** What is left of it beside other hours. Without an end it can only begin later. */
+function besides({ from, end }: Stretch, others: readonly Entry[]): Part[] {
   let parts: Part[] = [{ from, until: end?.at }];
-  if (lost && !end) return parts;
   for (const { checkIn, checkOut } of others) {
     parts = parts.flatMap((part) => {
       const { until = Number.POSITIVE_INFINITY } = part;
