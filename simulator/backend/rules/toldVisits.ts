@@ -93,7 +93,7 @@ export function correctHours(
   now: number,
 ) {
   const { checkIn = entry.checkIn, checkOut = entry.checkOut } = known;
-  if (checkOut === undefined) {
+  if (known.checkIn !== undefined) {
     for (const { _id, came } of visitsOf(db, entry)) db.patch('toldVisits', _id, { came: { ...came, at: checkIn } });
   }
   const ended: Partial<TimeEntry> = {
