@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
 import { isAwaitingOffice } from '@/services/hours/entryStatus';
+import { IN_REVIEW } from '@/services/hours/entryWording';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -22,6 +23,7 @@ export interface HeroInput {
     | 'workedUntil'
     | 'hoursCompleteness'
     | 'unknownDepartureToday'
+    | 'isInReview'
   >;
   history: {
     available: boolean;
@@ -101,8 +103,7 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const known = isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi';
   const spoken = isKnown ? `${copy(dayKey === input.today ? known : 'Ore în tura începută ieri')}: ${hours}` : caption;
   const ofDay = input.visits.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
-  const isInReview = isKnown && phase !== 'unknown_departure' && ofDay.some(({ needsReview }) => needsReview === true);
-  const review = isInReview ? copy('de clarificat') : null;
+  const review = isKnown && phase !== 'unknown_departure' && input.truth.isInReview ? copy(IN_REVIEW) : null;
   return {
     phase,
     isCheckedIn,

@@ -19,6 +19,7 @@ function hero(
     dayKey: '2026-06-10',
     todayHours: 0,
     unknownDepartureToday: false,
+    isInReview: false,
     ...span,
   };
   return deriveHeroState({
@@ -69,11 +70,10 @@ test('a day is ticked twice once the office has all of it, also a night that end
   expect(hero(night, {}, [visit('2026-06-09', 'pending'), sent]).isReceived).toBe(false);
 });
 
-test('hours that the office has yet to decide on are marked, as in the list of hours', () => {
-  const visit = { date: '2026-06-10', syncState: 'failed', needsReview: true, _isLocal: true };
-  const card = hero({ todayHours: 6 }, {}, [visit]);
-  expect([card.review, card.label]).toEqual(['de clarificat', 'ZI ÎNCHEIATĂ. Ore azi: 6h 0m. de clarificat']);
-  expect(hero({ todayHours: 6 }, {}, [{ ...visit, date: '2026-06-09' }]).review).toBeNull();
+test('hours that the office has yet to decide on are said to be', () => {
+  expect(hero({ todayHours: 6, isInReview: true }).label).toBe(
+    'ZI ÎNCHEIATĂ. Ore azi: 6h 0m. Responsabilul verifică orele',
+  );
 });
 
 test('hours of a night are never called those of today', () => {

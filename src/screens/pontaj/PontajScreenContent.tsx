@@ -9,6 +9,7 @@ import { AttendanceDutyControls } from '@/components/pontaj/AttendanceDutyContro
 import { ReadOnlyBanner } from '@/components/pontaj/ReadOnlyBanner';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { IN_REVIEW } from '@/services/hours/entryWording';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { HistoryCard } from './parts/HistoryCard';
 import { MapHero } from './parts/MapHero';
@@ -64,6 +65,7 @@ export function PontajScreenContent() {
               accessibilityLabel={copy('Deschide istoricul și verificările de pontaj')}
               icon="list-outline"
               label={copy('Istoric și verificări')}
+              note={screen.isInReview && copy(IN_REVIEW)}
               onPress={() => router.push('/attendance-review')}
             />
           </View>
@@ -74,7 +76,13 @@ export function PontajScreenContent() {
   );
 }
 
-function Link({ icon, label, ...props }: { icon: IconName; label: string } & PressableProps) {
+interface LinkProps extends PressableProps {
+  icon: IconName;
+  label: string;
+  note?: string | false;
+}
+
+function Link({ icon, label, note, ...props }: LinkProps) {
   return (
     <Pressable
       {...props}
@@ -82,7 +90,10 @@ function Link({ icon, label, ...props }: { icon: IconName; label: string } & Pre
       style={({ pressed }) => [layout.row, styles.link, pressed && layout.pressed]}
     >
       <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
-      <FontScaleText style={[type.body, layout.grow]}>{label}</FontScaleText>
+      <View style={layout.grow}>
+        <FontScaleText style={type.body}>{label}</FontScaleText>
+        {!!note && <FontScaleText style={type.warning}>{note}</FontScaleText>}
+      </View>
       <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
     </Pressable>
   );

@@ -16,12 +16,16 @@ export interface WordedEntry {
   hasLeft?: boolean;
   clockOffsetMs?: number;
   hasConflict?: unknown;
+  _phoneObservation?: unknown;
   _isLocal?: unknown;
   __local?: unknown;
   _isCanonicalLocal?: unknown;
   syncState?: unknown;
   needsReview?: unknown;
 }
+
+/** Of a day's hours on which a person has yet to decide; a source text for the lookup. */
+export const IN_REVIEW = 'Responsabilul verifică orele';
 
 export interface EntryTransport {
   /** A source text for the lookup. */
@@ -30,10 +34,13 @@ export interface EntryTransport {
 }
 
 const CONFIRMED: EntryTransport = { label: 'confirmarea operației a fost primită', confirmed: true };
+const DECIDED: EntryTransport = { label: 'firma are alte ore decât telefonul', confirmed: false };
 
 /** How far the entry has come on its way to the server. */
 export function describeEntryTransport(entry: WordedEntry): EntryTransport {
   if (entry.hasConflict === true) {
+    // A person has decided already.
+    if (entry._phoneObservation) return DECIDED;
     return { label: 'diferență între telefon și server · în verificare', confirmed: false };
   }
   if (isSettledByOffice(entry)) return CONFIRMED;

@@ -191,6 +191,35 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { todayHours: 4 },
   ],
   [
+    'who has left without a proof is told at once that a person decides',
+    { canonical: ledger({ rows: [row('a', { needsReview: true })] }) },
+    { isInReview: true },
+  ],
+  [
+    'so is he of hours that the office alone holds back',
+    { canonical: ledger(), entries: [{ ...row('a'), payrollStatus: 'blocked_review' }] },
+    { isInReview: true },
+  ],
+  [
+    'and of a departure that the office has yet to take over, though it has approved other hours',
+    {
+      canonical: ledger(),
+      entries: [{ ...row('a'), _phoneObservation: row('a', { needsReview: true, _isLocal: true }) }],
+    },
+    { isInReview: true },
+  ],
+  [
+    'of what the office has decided, and of another day, he is not',
+    {
+      canonical: ledger(),
+      entries: [
+        { ...row('a'), payrollStatus: 'approved', _phoneObservation: row('a', { needsReview: true }) },
+        row('b', { needsReview: true, checkIn: NOW - 30 * HOUR }),
+      ],
+    },
+    { isInReview: false },
+  ],
+  [
     'a running visit adds to the corrected ones',
     {
       canonical: ledger({ rows: [row('a')], activeEntry: openEntry() }),

@@ -32,8 +32,10 @@ type ShownEntry = {
   workerId?: string;
   localEntryId?: string | null;
   /** What the phone has recorded, where the version shown is the one that a person at the office has settled. */
-  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
+  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs' | 'needsReview' | '_isLocal'>;
   hoursExcludedFromTotals?: boolean;
+  needsReview?: boolean;
+  payrollStatus?: string | null;
 } & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
 
 export interface AttendanceDisplayInput {
@@ -71,6 +73,8 @@ export interface AttendanceDisplayTruth {
   hoursCompleteness: HoursCompleteness;
   /** Nobody knows when one of the day's visits ended. */
   unknownDepartureToday: boolean;
+  /** A person at the office has yet to decide on some of these hours. */
+  isInReview: boolean;
   pendingCheckIn: NonNullable<AttendanceCoreUiProjection['pendingCheckIn']> | null;
   pendingCheckOut: NonNullable<AttendanceCoreUiProjection['pendingCheckOut']> | null;
 }
@@ -132,6 +136,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     hasEarlierVisits: runningFrom !== null && day.departures.length > 0,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
     unknownDepartureToday: day.hasUnknownDeparture,
+    isInReview: day.isInReview,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
     pendingCheckOut: (isShownByCore && projection?.pendingCheckOut) || null,
   };
@@ -181,11 +186,16 @@ function readDay(rows: readonly ShownEntry[], dayKey: string) {
   const counted = closed.filter((visit) => hoursOf(visit) > 0);
   return {
     hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),
+    isInReview: ofDay.some(isInReview),
     closedHours: counted.reduce((sum, visit) => sum + hoursOf(visit), 0),
     arrivals: counted.flatMap(({ checkIn }) => checkIn ?? []),
     departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
   };
 }
+
+/** What the office has yet to take over is in review even where it has decided on other hours of the visit. */
+const isInReview = ({ needsReview, payrollStatus, _phoneObservation: seen }: ShownEntry) =>
+  needsReview || payrollStatus === 'blocked_review' || (seen?.needsReview && seen._isLocal) || false;
 
 const earliestOf = (times: number[]) => (times.length > 0 ? Math.min(...times) : null);
 const latestOf = (times: number[]) => (times.length > 0 ? Math.max(...times) : null);

@@ -3,6 +3,7 @@ import { SitePickerSheet } from '@/components/pontaj/SitePickerSheet';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
+import { IN_REVIEW } from '@/services/hours/entryWording';
 import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
 import type { PontajScreenState } from '../state/usePontajScreen';
@@ -34,7 +35,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
       />
       <SuccessOverlay
         onDismiss={actions.dismissReceipt}
-        subtitle={receipt?.line}
+        subtitle={[receipt?.line, screen.isInReview && copy(IN_REVIEW)].filter(Boolean).join('\n')}
         type="check-out"
         visible={receipt !== null}
       />

@@ -111,6 +111,7 @@ export function usePontajScreen() {
     history,
     projects,
     session: truth.activeSession,
+    isInReview: truth.isInReview,
     isRecovering,
     isMoving: isFocused && !reducedMotion,
     isFocused,
