@@ -183,7 +183,7 @@ test('a check-in that the server refuses is explained, and once the office has s
   const forgotten = office.openEntry({ workerId: ion, projectId: titan, checkIn: control.time.now() - 3 * HOUR });
   control.network.connect();
   await phone.passUntil(() => expect(office.listReviews()).not.toEqual([]));
-  await heroSays('de clarificat');
+  await heroSays('Responsabilul verifică orele');
 
   await part('rhythm-card').click();
   await press('Deschide clarificările');
@@ -198,4 +198,45 @@ test('a check-in that the server refuses is explained, and once the office has s
   await part(`day-${today()}-worked_unverified`).waitFor();
   await labelled(/Înregistrat pe telefon.*Primit pe server/).waitFor();
   expect(await text(/^Pontaj de (trimis|clarificat)$/).count()).toBe(0);
+});
+
+test('who leaves unseen reads at once that a person decides, and then everywhere the same hours', async () => {
+  const { office, control } = phone;
+  await phone.open();
+  await phone.passUntilShift(ion);
+  phone.standOn(aviatiei);
+  await phone.pass(10 * MINUTE);
+  await heroSays('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
+  await phone.pass(HOUR);
+  control.permissions.setLocationServices(false);
+  phone.leave();
+  await phone.pass(HOUR);
+  await part('tab-pontaj').click();
+  await press('Am terminat');
+  await text(/· 2h \d+m la Bloc de locuințe Aviației\nResponsabilul verifică orele$/).waitFor();
+  control.permissions.setLocationServices(true);
+  await part('tab-home').click();
+  await heroSays('Responsabilul verifică orele');
+
+  const { _id: entryId } = await phone.entry(ion, ({ payrollStatus }) => payrollStatus === 'blocked_review');
+  const { checkIn, checkOut } = office.judgeEntry({ entryId, verdict: 'rejected' });
+  // The ledger hears of it with its next look at the server.
+  await phone.passUntil(async () => {
+    expect((await phone.ledger()).entries.filter((visit) => visit.needs_review === 1)).toEqual([]);
+  });
+  const hours = formatHoursMinutes((minuteOf(checkOut!) - minuteOf(checkIn)) / 60);
+  const isListed = async () => {
+    await heroSays(hours);
+    await press('Ore');
+    await part('hours-row').filter({ hasText: 'AZI' }).filter({ hasText: hours }).getByText('Aprobat').waitFor();
+  };
+  await isListed();
+  await press('Calendarul lunii — toate zilele colorate');
+  await labelled(`Azi · aprobate: ${hours}`).waitFor();
+  expect(await text(/verific|clarific/i).count()).toBe(0);
+
+  control.network.disconnect();
+  await phone.kill();
+  await phone.open();
+  await isListed();
 });

@@ -2,6 +2,8 @@
 export const workerNewsTexts = {
   'Orele de {{day}} au fost aprobate': 'Your hours for {{day}} were approved',
   'Intră la salariu.': 'They go into your pay.',
+  'Firma a schimbat orele. Contestă dacă nu e corect.':
+    'The company has changed the hours. Dispute them if they are wrong.',
   'Orele de {{day}} au fost respinse': 'Your hours for {{day}} were rejected',
   'Vezi detalii și contestă dacă nu e corect.': 'See the details and dispute them if they are wrong.',
 

@@ -7,7 +7,14 @@ import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { noonOfDay } from '@/utils/calendarMonth';
-import { listedDays, monthTotalLabel, pendingNoticeOfMonth, phoneLabel } from './calendarRules';
+import {
+  currentLabel,
+  isCounting,
+  listedDays,
+  monthTotalLabel,
+  pendingNoticeOfMonth,
+  shownHours,
+} from './calendarRules';
 import { DayList, describeCalendarDay } from './DayList';
 import { DaySheet } from './DaySheet';
 import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
@@ -31,9 +38,9 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
         {today && (
           <HoursReadout
             isPrimary
-            hours={today.localHours}
-            icon="phone-portrait-outline"
-            label={copy(phoneLabel(today, todayKey))}
+            hours={shownHours(today, todayKey)}
+            icon={isCounting(today, todayKey) ? 'phone-portrait-outline' : 'shield-checkmark-outline'}
+            label={copy(currentLabel(today, todayKey))}
           />
         )}
         <HoursReadout

@@ -9,19 +9,19 @@ import { describeLeave, formatKnownHours } from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import { TONES } from '@/theme/ink';
 import { formatRomaniaDay } from '@/utils/workerDate';
-import { approvalLabel, isDayOff, phoneLabel, transportLabel } from './calendarRules';
+import { approvalLabel, currentLabel, isCounting, isDayOff, shownHours, transportLabel } from './calendarRules';
 import { useIsStacked } from './hoursPieces';
-
-/** Of today, and of a night that still runs, what the phone has counted; of any other day, what was approved. */
-const isCounting = ({ dayKey, state }: WorkerCalendarDay, todayKey: string) => dayKey === todayKey || state === 'open';
-
-const figureOf = (day: WorkerCalendarDay, todayKey: string) =>
-  formatKnownHours(isCounting(day, todayKey) ? day.localHours : day.approvedHours);
 
 export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
   if (isDayOff(day)) return `${formatRomaniaDay(day.dayKey)}. ${describeLeave(day.leaveType!)}`;
   const kind = copy(isCounting(day, todayKey) ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
-  const parts = [formatRomaniaDay(day.dayKey), kind, figureOf(day, todayKey), onPhone, copy(transportLabel(day))];
+  const parts = [
+    formatRomaniaDay(day.dayKey),
+    kind,
+    formatKnownHours(shownHours(day, todayKey)),
+    onPhone,
+    copy(transportLabel(day)),
+  ];
   return parts.filter(Boolean).join('. ');
 }
 
@@ -56,7 +56,7 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
   const showsPhone = !isCounted && day.localEntries.length > 0;
   const onPhone = showsPhone ? copy('Pe telefon: {{hours}}', { hours: formatKnownHours(day.localHours) }) : '';
   const isOff = isDayOff(day);
-  const label = isCounted ? phoneLabel(day, todayKey) : approvalLabel(day);
+  const label = isCounted ? currentLabel(day, todayKey) : approvalLabel(day);
   const needsAttention = day.pendingCount > 0 || day.serverMissingCount > 0;
   return (
     <Pressable
@@ -80,7 +80,7 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
       </View>
       {!isOff && (
         <View style={!isStacked && styles.figures}>
-          <FontScaleText style={type.strong}>{figureOf(day, todayKey)}</FontScaleText>
+          <FontScaleText style={type.strong}>{formatKnownHours(shownHours(day, todayKey))}</FontScaleText>
           {showsPhone && <FontScaleText style={look.note}>{onPhone}</FontScaleText>}
         </View>
       )}

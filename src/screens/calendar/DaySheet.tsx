@@ -11,6 +11,7 @@ import {
   describeEntryTransport,
   describeLeave,
   describeRecentEntry,
+  IN_REVIEW,
   type WordedEntry,
 } from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
@@ -48,7 +49,11 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
             <CopyText style={[type.warning, layout.grow]}>Istoric server neactualizat</CopyText>
           </View>
         )}
-        {day.payrollReview && <CopyText style={type.warning}>Aprobate parțial · mai sunt clarificări</CopyText>}
+        {day.payrollReview && (
+          <CopyText style={type.warning}>
+            {day.approvedHours ? 'Aprobate parțial · mai sunt clarificări' : IN_REVIEW}
+          </CopyText>
+        )}
         <PendingPanel notice={pendingNoticeOfDay(day, connection)} onAct={month.act} />
         <ResendMessage {...month} />
         {day.localEntries.length + day.serverEntries.length > 0 && (

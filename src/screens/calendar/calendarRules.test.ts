@@ -1,12 +1,12 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { phoneRow } from '@/services/hours/testing';
+import { phoneRow, serverEntry } from '@/services/hours/testing';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import {
   approvalLabel,
   type Connection,
+  currentLabel,
   pendingNoticeOfMonth,
-  phoneLabel,
   serverNotice,
   transportLabel,
 } from './calendarRules';
@@ -73,8 +73,30 @@ test('at two in the morning the night is told by what the phone has counted of i
   const server = { serverEntries: [], payrollDays: [], serverComplete: true };
   const calendar = buildWorkerCalendar({ monthKey: '2026-06', now, localEntries, localComplete: true, ...server });
   const night = calendar.days[9]!;
-  expect(phoneLabel(night, '2026-06-11')).toBe('De ieri · în tură');
+  expect(currentLabel(night, '2026-06-11')).toBe('De ieri · în tură');
   expect(describeCalendarDay(night, '2026-06-11')).toContain('Înregistrat pe telefon. 4h 0m');
+});
+
+test.each([
+  ['approved', 120, 'Azi · aprobate', '2h 0m'],
+  ['needs_review', 0, 'Azi · telefon', '11h 0m'],
+])('today is told by the phone until the office has decided: %s', (status, payableMinutes, label, hours) => {
+  const [dayKey, approvedAt] = ['2026-06-10', status === 'approved' ? 1 : undefined];
+  const payrollStatus = status === 'approved' ? status : 'blocked_review';
+  const today = buildWorkerCalendar({
+    monthKey: '2026-06',
+    now: romaniaWallTimeToInstant(dayKey, 20),
+    localEntries: [phoneRow(dayKey, 8, 11)],
+    localComplete: true,
+    serverEntries: [serverEntry(dayKey, 8, 2, { payrollStatus, approvedAt })],
+    serverComplete: true,
+    payrollDays: [{ dayKey, status, payableMinutes }],
+  }).days[9]!;
+  expect([currentLabel(today, dayKey), describeCalendarDay(today, dayKey)]).toEqual([
+    label,
+    expect.stringContaining(hours),
+  ]);
+  if (!approvedAt) expect(approvalLabel(today)).toBe('Încă neaprobate');
 });
 
 test('a day of leave is named as one, unless he has worked on it', () => {

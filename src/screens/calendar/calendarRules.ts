@@ -37,12 +37,21 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
 
 export function approvalLabel({ approvedHours, serverHours, payrollReview }: WorkerCalendarDay): string {
   if (approvedHours === null) return serverHours === null ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
-  return payrollReview ? 'Aprobate parțial' : 'Aprobate pentru plată';
+  if (!payrollReview) return 'Aprobate pentru plată';
+  return approvedHours > 0 ? 'Aprobate parțial' : 'Încă neaprobate';
 }
 
-/** For the hours that the phone counts of a day. */
-export function phoneLabel({ dayKey, state }: WorkerCalendarDay, todayKey: string): string {
+/** Of today, until the office has decided, and of a night that still runs, the phone's hours count. */
+export const isCounting = ({ dayKey, state }: WorkerCalendarDay, todayKey: string) =>
+  state === 'open' || (dayKey === todayKey && state !== 'approved');
+
+export const shownHours = (day: WorkerCalendarDay, todayKey: string) =>
+  isCounting(day, todayKey) ? day.localHours : day.approvedHours;
+
+/** For the hours that are shown of today, or of a night that still runs. */
+export function currentLabel({ dayKey, state }: WorkerCalendarDay, todayKey: string): string {
   if (dayKey !== todayKey) return 'De ieri · în tură';
+  if (state === 'approved') return 'Azi · aprobate';
   return state === 'open' ? 'Azi · în tură' : 'Azi · telefon';
 }
 

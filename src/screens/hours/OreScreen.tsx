@@ -94,9 +94,7 @@ function Body(history: HoursHistory) {
     <>
       {pay && <SalaryInkCard {...pay} spelledOut />}
       {pay && <ComparisonCard {...pay} toSend={hoursToSend(rows)} />}
-      {history.lacksServer && !history.isOnline && (
-        <CopyText style={type.small}>Orele primite de firmă apar când revine internetul.</CopyText>
-      )}
+      {history.lacksServer && !history.isOnline && <CopyText style={type.small}>Istoric server neactualizat</CopyText>}
       <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
         ZILELE TALE
       </CopyText>

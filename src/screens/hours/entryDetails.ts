@@ -37,11 +37,14 @@ export function describeEntryDetails(entry: DisplayTimeEntry): DetailLine[] {
   const { timeLabel, hoursLabel, isInterrupted } = describeRecentEntry(entry);
   const transport = describeEntryTransport(entry);
   const pause = deriveBreakInfo(entry);
+  const { hasConflict, _phoneObservation: seen } = entry;
+  const onPhone = hasConflict && seen ? describeRecentEntry(seen) : null;
   const source = SOURCE_LABELS.get(entry.source);
   const lines: (DetailLine | false)[] = [
     { label: copy('Ziua'), value: formatRomaniaDay(toRomaniaDateKey(entry.date)) },
     { label: copy('Interval'), value: timeLabel },
     { label: copy('Durată'), value: hoursLabel },
+    !!onPhone && { label: copy('Telefon'), value: `${onPhone.timeLabel} · ${onPhone.hoursLabel}` },
     !!isInterrupted && { label: copy('Urmărire'), value: copy('oprită · plecarea nu este cunoscută') },
     !!pause && { label: copy('Pauză'), value: pause.label },
     !!source && { label: copy('Cum'), value: copy(source) },

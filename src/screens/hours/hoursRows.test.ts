@@ -63,6 +63,12 @@ const [WAITING, CONFIRMED, SERVED] = [
   'date primite de la server',
 ];
 
+/** The office pays only the hours until he was last seen. */
+const REFUSED = rowsOf({
+  serverEntries: [serverEntry(DAY, 8, 2, { payrollStatus: 'approved', approvedAt: NOW })],
+  localRows: [phoneRow(DAY, 8, 11)],
+})[0]!.entry!;
+
 test.each<[DisplayTimeEntry, string | undefined, string, string]>([
   [local(phoneRow(TODAY, 8, null)), 'ÎN TURĂ', 'În tură', CONFIRMED],
   [serverEntry('2026-06-14', 22, null), 'ÎN TURĂ', 'În tură', SERVED],
@@ -90,10 +96,15 @@ test.each<[DisplayTimeEntry, string | undefined, string, string]>([
     '2h 0m',
     'diferență între telefon și server · în verificare',
   ],
+  [REFUSED, 'Aprobat', '2h 0m', 'firma are alte ore decât telefonul'],
 ])('badge, hours and way to the server, case %#', (entry, badge, hours, transport) => {
   const { isOpen, isStaleOpen, hoursLabel } = describeRecentEntry(entry, NOW);
   const found = [entryBadge(entry, isOpen, isStaleOpen)?.label, hoursLabel, describeEntryDetails(entry).at(-1)!.value];
   expect(found).toEqual([badge, hours, transport]);
+});
+
+test('who is paid other hours than his phone has recorded sees both', () => {
+  expect(describeEntryDetails(REFUSED)).toContainEqual({ label: 'Telefon', value: '08:00 → 19:00 · 11h 0m' });
 });
 
 test('the details name the day in Romania, and only what the entry records', () => {

@@ -13,13 +13,14 @@ export function useHoursHistory() {
   const { workerId } = useSessionOwner();
   const todayKey = useRomaniaToday();
   const server = useMobileSessionBootstrap({ recentEntryLimit: 50, projectLimit: 50 });
-  const { timeEntries, localHistory } = useOfflineTimeEntries({ workerId });
+  const { timeEntries, localHistory, officialDisplay } = useOfflineTimeEntries({ workerId });
   const { activeSession } = useAttendanceDisplayTruth(localHistory.displaySnapshot, {
     enabled: useIsScreenFocused(),
     ticks: false,
   });
 
-  const serverEntries = server.myTimeEntries;
+  // Without a network the phone's copy of them knows what the office has decided.
+  const serverEntries = server.isLoading ? officialDisplay.rows : server.myTimeEntries;
   const localRows = localHistory.available ? localHistory.rows : timeEntries;
   const payrollDays = server.payroll?.days;
   const visit = JSON.stringify(activeSession);

@@ -65,6 +65,12 @@ test.each<[string, Partial<DisplayTimeEntry>, Partial<AttendanceHistoryRow>, Par
     { hoursWorked: 7, hasConflict: true, _localTransportState: 'pending', _phoneObservation: phone() },
   ],
   [
+    'a phone that is two hours ahead tells of the same hours',
+    { approvedAt: 1 },
+    { ...synced, checkIn: NINE + 2 * HOUR, checkOut: NINE + 2 * HOUR + 8, clockOffsetMs: -2 * HOUR },
+    { hasConflict: false },
+  ],
+  [
     'so does what a person decided of the phone’s version',
     {},
     { syncState: 'resolved_by_review' },

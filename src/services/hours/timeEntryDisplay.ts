@@ -180,7 +180,7 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
     localEntryId: visit.localEntryId,
     ...(isAsTold && { clockOffsetMs: visit.clockOffsetMs }),
   };
-  const isCheckOutOther = (row.checkOut ?? null) !== visit.checkOut;
+  const isCheckOutOther = (row.checkOut ?? null) !== (visit.checkOut && byOffice(visit.checkOut, visit.clockOffsetMs));
   const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
   const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
   // Whatever the office has made of it, the worker is still there, and every screen says so.

@@ -35,7 +35,9 @@ test('who signs in for the first time is told nothing of what was there before',
   expect(idsInTray()).toEqual([]);
 });
 
-const entry = (payrollStatus: string) => ({ rows: [{ _id: 'e1', date: Date.UTC(2026, 5, 13, 21), payrollStatus }] });
+const entry = (payrollStatus: string, more = {}) => ({
+  rows: [{ _id: 'e1', date: Date.UTC(2026, 5, 13, 21), payrollStatus, ...more }],
+});
 const schedules = (...each: object[]) => ({ allSchedules: each });
 const blocA = { projectName: 'Bloc A', scheduleType: 'fixed', fixedStartTime: '08:00' };
 const month = (totals: object) => ({ periodMonthKey: '2026-06', month: totals });
@@ -45,6 +47,11 @@ test.each<[source: string, rows: unknown, ...told: string[]]>([
     'recentEntries',
     entry('approved'),
     'pontaj_approved | Orele de 14 iun. 2026 au fost aprobate | Intră la salariu. | /ore | green',
+  ],
+  [
+    'recentEntries',
+    entry('approved', { sourceCorrectionRevision: 1 }),
+    'pontaj_approved | Orele de 14 iun. 2026 au fost aprobate | Firma a schimbat orele. Contestă dacă nu e corect. | /ore | amber',
   ],
   [
     'recentEntries',

@@ -5,6 +5,7 @@ export interface ApprovalRow {
   id: string;
   dayLabel: string;
   payrollStatus: string;
+  isCorrected: boolean;
 }
 
 export interface DisputeRow {
@@ -65,11 +66,12 @@ type News = Omit<NewNotification, 'id'> | null;
 
 const SAFETY_SOURCES = ['workerTraining', 'eipAssignments'];
 
-export function approvalNotification({ dayLabel: day }: ApprovalRow, status: string): News {
+export function approvalNotification({ dayLabel: day, isCorrected }: ApprovalRow, status: string): News {
   const route = '/ore';
   if (status === 'approved') {
     const title = copy('Orele de {{day}} au fost aprobate', { day });
-    return { type: 'pontaj_approved', title, body: copy('Intră la salariu.'), route, accent: 'green' };
+    const body = copy(isCorrected ? 'Firma a schimbat orele. Contestă dacă nu e corect.' : 'Intră la salariu.');
+    return { type: 'pontaj_approved', title, body, route, accent: isCorrected ? 'amber' : 'green' };
   }
   if (status === 'rejected') {
     const title = copy('Orele de {{day}} au fost respinse', { day });

@@ -1,3 +1,4 @@
+import { isCorrected } from '@/database/offlineV2/officialAttendanceMirrorRepository/corrections';
 import { copy } from '@/i18n';
 import type { MobileSessionBootstrap, PayrollSection } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
@@ -34,10 +35,11 @@ const rowsById = <Row extends { id: string }>(list: unknown, toRow: (record: Pla
 export function buildSourceRows(answers: SourceAnswers): NotificationSourceRows {
   const { recentEntries, tasks, schedule, payroll } = answers.bootstrap;
   return {
-    approvals: rowsById(recentEntries?.rows, ({ _id, date, payrollStatus }) => ({
-      id: idText(_id),
-      dayLabel: formatWorkerDate(textOr(date, finiteOrNull(date)), WORKED_DAY),
-      payrollStatus: textOr(payrollStatus, 'none'),
+    approvals: rowsById(recentEntries?.rows, (entry) => ({
+      id: idText(entry._id),
+      dayLabel: formatWorkerDate(textOr(entry.date, finiteOrNull(entry.date)), WORKED_DAY),
+      payrollStatus: textOr(entry.payrollStatus, 'none'),
+      isCorrected: isCorrected(entry),
     })),
     disputes: rowsById(answers.disputes, ({ _id, status, type }) => ({
       id: idText(_id),
