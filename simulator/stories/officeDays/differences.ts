@@ -38,13 +38,15 @@ export function findDifferences(truth: Truth, office: Office, when: string): str
   ].map((difference) => `${when}: ${difference}`);
 }
 
+export const doScreensDisagree = ({ isAtWork }: Says) => new Set(Object.values(isAtWork)).size > 1;
+
 /** What the screens say against what is so, and against one another. */
 export function findWrongWords(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
   const now = office.now();
   const isThere = isAtWork(truth, now);
   const answers = Object.values(says.isAtWork);
   const wrong: string[] = [];
-  if (new Set(answers).size > 1) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
+  if (doScreensDisagree(says)) wrong.push(`the screens contradict each other: ${JSON.stringify(says.isAtWork)}`);
   // Only the kiosk has seen him leave: his phone has yet to hear of it, or the office to decide on what it has booked.
   const last = truth.stays.at(-1);
   const isUnheardOf = (last?.leftUnwatched && !isOnline) || office.ownArrivalInReview() !== null;

@@ -12,6 +12,7 @@ import { allowEverything, standOn } from '../../testing/workersPhone';
 import type { Day, Happening, Kind, Site } from './day';
 import { WORKERS } from './day';
 import {
+  doScreensDisagree,
   findDifferences,
   findInexactHours,
   findNeedlessReviews,
@@ -32,6 +33,7 @@ const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '
 const MOST_LAST_PASSES = 10;
 const PASSES_BEFORE_TAKEN_BACK = 3;
 const SHORT_LOOK_MS = 20_000;
+const MOMENT_MS = 1000;
 
 export interface Progress extends LivedSoFar {
   /** So many happenings of the day. */
@@ -228,6 +230,8 @@ class Workday {
     await this.open();
     if (!application.workerId()) return application.leave();
     if (application.askAgain()) await time.pass(SHORT_LOOK_MS);
+    // The screens follow a visit that ends while he looks by fractions of a second.
+    if (doScreensDisagree(application.says())) await time.pass(MOMENT_MS);
     const says = application.says();
     console.log(JSON.stringify(says));
     console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
