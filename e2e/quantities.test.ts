@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { until } from '@simulator/testing/until';
+import { createKeyValueStore } from '@/platform/keyValue/keyValue.node';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { vasile, mihai } = DEMONSTRATION.workers;
@@ -8,6 +10,7 @@ const { button, press, field, openPath: open } = phone;
 
 const text = (words: string | RegExp) => phone.page.getByText(words).locator('visible=true');
 const sees = (words: string | RegExp) => text(words).first().waitFor();
+const keyValue = createKeyValueStore(() => join(phone.folder, 'phone', 'keyValue'));
 const atOffice = (lineCode: string) =>
   phone.office.listSiteQuantities({ projectId }).filter((one) => one.lineCode === lineCode);
 
@@ -43,6 +46,8 @@ async function record(amount: string): Promise<void> {
 }
 
 test('what a chief saved waits through the end of his session and through another worker, and leaves when he is back', async () => {
+  // The phone copies his sites a while after its start. Without a network it has no others.
+  await until(async () => expect(await keyValue.getItem('@offline_projects')).toContain(projectId));
   phone.control.network.disconnect();
   // Android has ended the application since the chief was last here.
   await open('/cantitati');
