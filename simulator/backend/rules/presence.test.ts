@@ -169,9 +169,12 @@ function play(steps: string[]): void {
       payload,
     };
     const answer = store.transact((db) => receiveOperation(db, signedIn[isKiosk ? 'kiosk' : 'phone'], operation, NOW));
-    expect(answer).toMatchObject(
-      answer.status === 'needs_review' ? {} : { status: 'applied', serverEntryId: expect.any(String) },
-    );
+    if (answer.status !== 'applied') {
+      expect(answer.status).toBe('needs_review');
+      continue;
+    }
+    const answered = store.read((db) => db.get('timeEntries', answer.serverEntryId!)).value!;
+    if (what === 'came') expect(toRomaniaDateKey(answered.date)).toBe(toRomaniaDateKey(at));
   }
 }
 

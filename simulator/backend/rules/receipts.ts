@@ -153,8 +153,8 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const open = db.first('timeEntries', (one) => !!isOther(one));
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   const told = tell(db, visit);
-  // A kiosk that he passed as he left has begun no hours.
-  return applied({ ...told, entryId: told.entryId ?? db.all('timeEntries', isOwn).at(-1)!._id });
+  // A kiosk that he passed as he left has begun no hours: it belongs to those that end there.
+  return applied(told.entryId ? told : stretchWith(db, told)!.visits[0]!);
 }
 
 /** The same witness tells of another visit before it has told the end of this one. */
@@ -190,10 +190,10 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
 }
 
 /** By all that was told he left then. A kiosk that he has passed by has missed his coming or going before. */
-function isEndOf(db: Reader, { _id, workerId, left }: Told): boolean {
-  const stretch = lineOf(db, workerId).find(({ visits }) => visits.some((one) => one._id === _id));
-  return stretch?.end?.operationId === left!.operationId;
-}
+const isEndOf = (db: Reader, told: Told) => stretchWith(db, told)?.end?.operationId === told.left!.operationId;
+
+const stretchWith = (db: Reader, { _id, workerId }: Told) =>
+  lineOf(db, workerId).find(({ visits }) => visits.some((one) => one._id === _id));
 
 /** A person decides on the office's hours once, whoever else tells of them. */
 function isAskedAbout(db: Reader, official: Entry): boolean {
