@@ -45,13 +45,7 @@ export function payrollControls({ store, now }: ControlParts) {
         return changeEntry(db, entry, { payrollStatus: verdict, isDecided: true, ...dates[verdict] });
       }),
     deductBreak: ({ entryId, minutes }: { entryId: string; minutes: number }) =>
-      store.transact((db) => {
-        const entry = finishedEntry(db, entryId);
-        return changeEntry(db, entry, {
-          breakMinutes: minutes,
-          sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
-        });
-      }),
+      store.transact((db) => changeEntry(db, finishedEntry(db, entryId), { breakMinutes: minutes })),
     giveLeaveDay: ({ workerId, dayKey }: DayOfWorker) =>
       store.transact((db) => enterLeaveDay(db, { companyId: companyOf(db, workerId), workerId }, dayKey)),
     /** While payroll works a day out anew, its figures are not to be shown. */

@@ -63,11 +63,23 @@ const [WAITING, CONFIRMED, SERVED] = [
   'date primite de la server',
 ];
 
+/** A visit from eight to seven, as the phone has it, that the office has approved. */
+const approved = (from: number, hours: number, official: object, onPhone: object = {}) =>
+  rowsOf({
+    serverEntries: [
+      serverEntry(DAY, from, hours, {
+        payrollStatus: 'approved',
+        approvedAt: NOW,
+        checkInOperationId: `in-${DAY}-8`,
+        ...official,
+      }),
+    ],
+    localRows: [phoneRow(DAY, 8, 11, onPhone)],
+  })[0]!.entry!;
+
+const corrected = { sourceCorrectionRevision: 1 };
 /** The office pays only the hours until he was last seen. */
-const REFUSED = rowsOf({
-  serverEntries: [serverEntry(DAY, 8, 2, { payrollStatus: 'approved', approvedAt: NOW })],
-  localRows: [phoneRow(DAY, 8, 11)],
-})[0]!.entry!;
+const REFUSED = approved(8, 2, corrected);
 
 test.each<[DisplayTimeEntry, string | undefined, string, string]>([
   [local(phoneRow(TODAY, 8, null)), 'ÎN TURĂ', 'În tură', CONFIRMED],
@@ -97,6 +109,16 @@ test.each<[DisplayTimeEntry, string | undefined, string, string]>([
     'diferență între telefon și server · în verificare',
   ],
   [REFUSED, 'Aprobat', '2h 0m', 'firma are alte ore decât telefonul'],
+  // His phone tells of a later departure, on which nobody has decided yet.
+  [
+    approved(8, 2, corrected, { syncState: 'pending', needsReview: true }),
+    'Aprobat',
+    '2h 0m',
+    'diferență între telefon și server · în verificare',
+  ],
+  // The kiosk saw him come before his phone did.
+  [approved(7.9, 11.1, {}), 'Aprobat', '11h 6m', SERVED],
+  [approved(8, 11, { ...corrected, breakMinutes: 30, hoursWorked: 10.5 }), 'Aprobat', '10h 30m', SERVED],
 ])('badge, hours and way to the server, case %#', (entry, badge, hours, transport) => {
   const { isOpen, isStaleOpen, hoursLabel } = describeRecentEntry(entry, NOW);
   const found = [entryBadge(entry, isOpen, isStaleOpen)?.label, hoursLabel, describeEntryDetails(entry).at(-1)!.value];

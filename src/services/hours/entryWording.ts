@@ -1,3 +1,4 @@
+import { isCorrected } from '@/database/offlineV2/officialAttendanceMirrorRepository/corrections';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { copy } from '@/i18n/copy';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
@@ -5,7 +6,7 @@ import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
-import { deductedBreakMinutes, isSettledByOffice } from './entryStatus';
+import { deductedBreakMinutes, isAwaitingOffice, isSettledByOffice } from './entryStatus';
 
 /** A server entry, a row of the phone's ledger, or one merged from both. */
 export interface WordedEntry {
@@ -16,7 +17,7 @@ export interface WordedEntry {
   hasLeft?: boolean;
   clockOffsetMs?: number;
   hasConflict?: unknown;
-  _phoneObservation?: unknown;
+  _phoneObservation?: { syncState?: unknown; needsReview?: unknown; _isLocal?: unknown };
   _isLocal?: unknown;
   __local?: unknown;
   _isCanonicalLocal?: unknown;
@@ -34,14 +35,16 @@ export interface EntryTransport {
 }
 
 const CONFIRMED: EntryTransport = { label: 'confirmarea operației a fost primită', confirmed: true };
+const IN_DOUBT: EntryTransport = { label: 'diferență între telefon și server · în verificare', confirmed: false };
 const DECIDED: EntryTransport = { label: 'firma are alte ore decât telefonul', confirmed: false };
 
 /** How far the entry has come on its way to the server. */
 export function describeEntryTransport(entry: WordedEntry): EntryTransport {
   if (entry.hasConflict === true) {
-    // A person has decided already.
-    if (entry._phoneObservation) return DECIDED;
-    return { label: 'diferență între telefon și server · în verificare', confirmed: false };
+    const { _phoneObservation: seen } = entry;
+    if (!seen || isAwaitingOffice(seen)) return IN_DOUBT;
+    // Approved as they were told, they may differ by what a kiosk knows better.
+    if (isCorrected({ ...entry }) || isSettledByOffice(seen)) return DECIDED;
   }
   if (isSettledByOffice(entry)) return CONFIRMED;
   const isOfLedger = entry._isCanonicalLocal === true;

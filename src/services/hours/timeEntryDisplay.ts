@@ -15,8 +15,8 @@ import type { VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
-import { workedHours } from '@/utils/workedHours';
-import { isRefusedByOffice } from './entryStatus';
+import { type WorkedVisit, workedHours } from '@/utils/workedHours';
+import { deductedBreakMinutes, isRefusedByOffice } from './entryStatus';
 
 const HOUR_MS = 3_600_000;
 
@@ -187,7 +187,8 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   if (isOpenHere && !isOpenThere) return { ...row, ...visit, _id: row._id, __local: visit._isLocal, hasConflict: true };
   const lacksDeparture = isOpenThere && !isOpenHere;
   if (visit.syncState === 'resolved_by_review' || (isSettledByPerson(row) && !lacksDeparture)) {
-    const areHoursOther = workedHours(row) !== workedHours(visit);
+    // A break that the office has deducted contradicts nobody.
+    const areHoursOther = minutesOf(row) + (deductedBreakMinutes(row) ?? 0) !== minutesOf(visit);
     return {
       ...row,
       _phoneObservation: { ...visit },
@@ -205,6 +206,8 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
     hasConflict: isCheckOutOther || stateOf(row) !== visit.operationalState,
   };
 }
+
+const minutesOf = (visit: WorkedVisit) => Math.round((workedHours(visit) ?? 0) * 60);
 
 /** The office has corrected the arrival, and has yet to hear of the departure: both are told by its clock. */
 function countedFrom(arrival: number, { checkIn, checkOut, hoursWorked, clockOffsetMs }: AttendanceHistoryRow) {
