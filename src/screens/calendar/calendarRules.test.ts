@@ -8,6 +8,7 @@ import {
   currentLabel,
   pendingNoticeOfMonth,
   serverNotice,
+  shownHours,
   transportLabel,
 } from './calendarRules';
 import { describeCalendarDay } from './DayList';
@@ -83,12 +84,13 @@ test.each([
 ])('today is told by the phone until the office has decided: %s', (status, payableMinutes, label, hours) => {
   const [dayKey, approvedAt] = ['2026-06-10', status === 'approved' ? 1 : undefined];
   const payrollStatus = status === 'approved' ? status : 'blocked_review';
+  const officialHours = approvedAt ? 2 : 11;
   const today = buildWorkerCalendar({
     monthKey: '2026-06',
     now: romaniaWallTimeToInstant(dayKey, 20),
     localEntries: [phoneRow(dayKey, 8, 11)],
     localComplete: true,
-    serverEntries: [serverEntry(dayKey, 8, 2, { payrollStatus, approvedAt })],
+    serverEntries: [serverEntry(dayKey, 8, officialHours, { payrollStatus, approvedAt })],
     serverComplete: true,
     payrollDays: [{ dayKey, status, payableMinutes }],
   }).days[9]!;
@@ -97,6 +99,21 @@ test.each([
     expect.stringContaining(hours),
   ]);
   if (!approvedAt) expect(approvalLabel(today)).toBe('Încă neaprobate');
+});
+
+test('who has come again on a day of which the office has changed a part reads the same hours as on home', () => {
+  const dayKey = '2026-06-10';
+  const corrected = { payrollStatus: 'approved', approvedAt: 1, sourceCorrectionRevision: 1 };
+  const today = buildWorkerCalendar({
+    monthKey: '2026-06',
+    now: romaniaWallTimeToInstant(dayKey, 20),
+    localEntries: [phoneRow(dayKey, 8, 4), phoneRow(dayKey, 13, 3)],
+    localComplete: true,
+    serverEntries: [serverEntry(dayKey, 8, 2, corrected), serverEntry(dayKey, 13, 3, { payrollStatus: 'eligible' })],
+    serverComplete: true,
+    payrollDays: [{ dayKey, status: 'ready', payableMinutes: 120 }],
+  }).days[9]!;
+  expect([currentLabel(today, dayKey), shownHours(today, dayKey)]).toEqual(['Ore azi', 5]);
 });
 
 test('a day of leave is named as one, unless he has worked on it', () => {

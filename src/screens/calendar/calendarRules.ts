@@ -1,3 +1,4 @@
+import { formatKnownHours } from '@/services/hours/entryWording';
 import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
 
 // Every text here is a source text for the lookup.
@@ -41,18 +42,19 @@ export function approvalLabel({ approvedHours, serverHours, payrollReview }: Wor
   return approvedHours > 0 ? 'Aprobate parțial' : 'Încă neaprobate';
 }
 
-/** Of today, until the office has decided, and of a night that still runs, the phone's hours count. */
+/** Today, until the office has decided on all of it, and a night that still runs. */
 export const isCounting = ({ dayKey, state }: WorkerCalendarDay, todayKey: string) =>
   state === 'open' || (dayKey === todayKey && state !== 'approved');
 
 export const shownHours = (day: WorkerCalendarDay, todayKey: string) =>
-  isCounting(day, todayKey) ? day.localHours : day.approvedHours;
+  isCounting(day, todayKey) ? day.countedHours : day.approvedHours;
 
 /** For the hours that are shown of today, or of a night that still runs. */
-export function currentLabel({ dayKey, state }: WorkerCalendarDay, todayKey: string): string {
+export function currentLabel({ dayKey, state, countedHours, localHours }: WorkerCalendarDay, todayKey: string): string {
   if (dayKey !== todayKey) return 'De ieri · în tură';
   if (state === 'approved') return 'Azi · aprobate';
-  return state === 'open' ? 'Azi · în tură' : 'Azi · telefon';
+  if (state === 'open') return 'Azi · în tură';
+  return formatKnownHours(countedHours) === formatKnownHours(localHours) ? 'Azi · telefon' : 'Ore azi';
 }
 
 export function monthTotalLabel({ approvedPartial, approvedTotal }: WorkerCalendar): string {

@@ -1,6 +1,7 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { runningHours, workedHours } from '@/utils/workedHours';
 import { isAwaitingOffice, isRefusedByOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
@@ -13,7 +14,7 @@ import {
   minutesAsHours,
   sumOf,
 } from './monthLedger';
-import { markWhereLeft } from './timeEntryDisplay';
+import { markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
 
 export interface ServerMonthEntry extends ServerTimeEntry {
   dayKey: string;
@@ -24,6 +25,8 @@ export interface WorkerCalendarDay extends MonthLedgerDay {
   localHours: number | null;
   serverHours: number | null;
   approvedHours: number | null;
+  /** As home and the list count them: each visit as the phone has it, unless the office has decided on it. */
+  countedHours: number | null;
   localEntries: (AttendanceHistoryRow & { isRefused: boolean })[];
   serverEntries: ServerMonthEntry[];
   /** Phone rows that are unconfirmed or wait for a review; the next two count some of them. */
@@ -70,6 +73,10 @@ const notNegative = (hours: number | null) => (hours === null ? null : Math.max(
 
 const knownSum = (hours: (number | null)[]) => (hours.includes(null) ? null : sumOf(hours, (each) => each));
 
+/** Null without a visit: 0 would say that he has not worked, and he may have come by the kiosk. */
+const hoursUntil = (now: number, visits: (WordedEntry & { isRefused?: boolean })[]) =>
+  visits.length > 0 ? knownSum(visits.filter(({ isRefused }) => !isRefused).map((visit) => hoursOf(visit, now))) : null;
+
 function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]): AttendanceHistoryRow[] {
   const ids = new Set<unknown>(server.map(({ _id }) => _id));
   const operations = new Set(server.map(({ checkInOperationId }) => checkInOperationId).filter(Boolean));
@@ -96,6 +103,8 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
 
   const counted = withoutShadowed(server);
+  const shown = mergeLocalEntries(counted, local).filter((row) => !row.hoursExcludedFromTotals);
+  const shownOn = (dayKey: string) => shown.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
   const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
   const days = ledger.days.map((day) =>
     buildDay(day, input, {
@@ -104,6 +113,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
         .map((row) => ({ ...row, isRefused: refused.has(row) })),
       serverEntries: counted.filter(({ dayKey }) => dayKey === day.dayKey),
       serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
+      countedHours: localComplete ? hoursUntil(now, shownOn(day.dayKey)) : null,
     }),
   );
   const isUndecided = (day: WorkerCalendarDay) =>
@@ -121,7 +131,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
 function buildDay(
   ledgerDay: MonthLedgerDay,
   { now, payrollDays, localComplete, serverComplete }: WorkerCalendarInput,
-  records: Pick<WorkerCalendarDay, 'localEntries' | 'serverEntries' | 'serverMissingCount'>,
+  records: Pick<WorkerCalendarDay, 'localEntries' | 'serverEntries' | 'serverMissingCount' | 'countedHours'>,
 ): WorkerCalendarDay {
   const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
   const figures = payroll?.status === 'updating' ? undefined : payroll;
@@ -131,11 +141,7 @@ function buildDay(
   const day: WorkerCalendarDay = {
     ...ledgerDay,
     ...records,
-    // 0 would say that he has not worked: he may have come by the kiosk.
-    localHours:
-      localComplete && records.localEntries.length > 0
-        ? knownSum(records.localEntries.filter(({ isRefused }) => !isRefused).map((row) => hoursOf(row, now)))
-        : null,
+    localHours: localComplete ? hoursUntil(now, records.localEntries) : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
     approvedHours,
     payableHours: approvedHours ?? 0,
