@@ -239,4 +239,6 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await phone.kill();
   await phone.open();
   await isListed();
+  await press('Calendarul lunii — toate zilele colorate');
+  await labelled(`Ore azi: ${hours}`).waitFor();
 });

@@ -4,6 +4,7 @@ import { SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/Wo
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
@@ -16,13 +17,24 @@ import type { CalendarAction, Connection } from './calendarRules';
 export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const now = useMinuteClock();
   const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
+  const official = useOfficialAttendanceMirror();
+  const copiedEntries = feed.loading || feed.error ? official.rows : undefined;
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
   const { entries: serverEntries, payroll: payrollDays, complete: serverComplete } = feed;
   const calendar = useMemo(
     () =>
-      buildWorkerCalendar({ monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete }),
-    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete],
+      buildWorkerCalendar({
+        monthKey,
+        now,
+        localEntries,
+        localComplete,
+        serverEntries,
+        copiedEntries,
+        payrollDays,
+        serverComplete,
+      }),
+    [monthKey, now, localEntries, localComplete, serverEntries, copiedEntries, payrollDays, serverComplete],
   );
 
   const sync = useSyncStatus();

@@ -51,6 +51,8 @@ export interface WorkerCalendarInput {
   now: number;
   localEntries: readonly AttendanceHistoryRow[];
   serverEntries: readonly ServerMonthEntry[];
+  /** The phone's own copy of them, while the server does not answer. */
+  copiedEntries?: readonly object[];
   payrollDays: readonly PayrollDay[];
   localComplete: boolean;
   serverComplete: boolean;
@@ -103,7 +105,9 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
 
   const counted = withoutShadowed(server);
-  const shown = mergeLocalEntries(counted, local).filter((row) => !row.hoursExcludedFromTotals);
+  const shown = mergeLocalEntries(withoutShadowed(input.copiedEntries ?? counted), local).filter(
+    (row) => !row.hoursExcludedFromTotals,
+  );
   const shownOn = (dayKey: string) => shown.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
   const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
   const days = ledger.days.map((day) =>
