@@ -34,7 +34,7 @@ const shared = {
 
 module.exports = {
   // Tests start processes and browsers of their own beside them.
-  maxWorkers: '60%',
+  maxWorkers: '75%',
   // It ends what hangs. How long a test takes depends on what else the machine does.
   testTimeout: 900_000,
   projects: [

@@ -41,6 +41,8 @@ interface Event<Visit extends ToldVisit> {
 
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
+/** From his arrival. Whoever comes again later than that has gone home in between. */
+const LONGEST_DAY_MS = 14 * 3_600_000;
 
 const isOpen = ({ end, lost }: Stretch) => !end && !lost;
 
@@ -98,7 +100,8 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
 /** Who comes again has left before, though the witness that tells of it has missed that. */
 function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
   const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
-    !isOfOneDay(came, seen) || (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
+    seen.at - came.at > LONGEST_DAY_MS ||
+    (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
   return visits.some(isMissed);
 }
 
@@ -116,7 +119,7 @@ function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, se
 /** By another witness, who may have yet to tell when he left. The office sees nobody. */
 const isStillSeen = ({ at }: Seen, { visits }: Stretch) =>
   visits.some(({ witness, came, left, lost }) => {
-    return witness !== 'office' && ((left ?? lost)?.at ?? came.at + NIGHT_MS) > at;
+    return witness !== 'office' && ((left ?? lost)?.at ?? came.at + LONGEST_DAY_MS) > at;
   });
 
 /** Nothing proves the departure, and since his phone last saw him another witness has seen him leave. */

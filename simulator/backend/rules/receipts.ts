@@ -4,6 +4,7 @@ import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
+import type { Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -355,12 +356,10 @@ function checkOutDetailsOf({ operationId, payload }: AttendanceOperation) {
   return { operationId, location: textIn(payload, 'location_check_out'), notes: textIn(payload, 'notes') };
 }
 
-function doubtIn({ payload }: AttendanceOperation) {
+function doubtIn({ payload }: AttendanceOperation): Pick<Seen, 'isUnproven' | 'lastSeenAt'> {
+  if (payload.requiresReview !== true) return {};
   const counters = isRecord(payload.health_counters) ? payload.health_counters : {};
-  return {
-    isUnproven: payload.requiresReview === true || undefined,
-    lastSeenAt: numberIn(counters, ['lastSeenAt']) ?? undefined,
-  };
+  return { isUnproven: true, lastSeenAt: numberIn(counters, ['lastSeenAt']) ?? undefined };
 }
 
 function numberIn(payload: Record<string, unknown>, names: string[]): number | null {
