@@ -201,9 +201,13 @@ export function settle(db: Writer, workerId: string): void {
 
 type StretchAt = Stretch<Told> & { projectId: string };
 
-/** All that was told of him, also of hours on which the office has decided: it explains the rest. */
+/**
+ * All that was told of him, also of hours on which the office has decided: it explains the rest. What the office has taken
+ * back does not.
+ */
 export function lineOf(db: Reader, workerId: string): StretchAt[] {
-  const isInLine = (one: Told) => one.workerId === workerId && (isFree(db, one) || one.left !== undefined);
+  const isInLine = (one: Told) =>
+    one.workerId === workerId && (isFree(db, one) || (one.left !== undefined && !entryOf(db, one)?.withdrawn));
   const told = db.all('toldVisits', isInLine);
   return [...new Set(told.map(({ projectId }) => projectId))]
     .flatMap((projectId) =>
