@@ -1,4 +1,4 @@
-import { changeEntry } from '../rules/entries';
+import { changeEntry, decideEntry } from '../rules/entries';
 import { correctHours } from '../rules/toldVisits';
 import { enterLeaveDay } from '../rules/workedHours';
 import type { TimeEntry } from '../schema';
@@ -42,7 +42,7 @@ export function payrollControls({ store, now }: ControlParts) {
           locked_paid: { approvedAt, rejectedAt: undefined },
           rejected: { approvedAt: undefined, rejectedAt: now() },
         };
-        return changeEntry(db, entry, { payrollStatus: verdict, isDecided: true, ...dates[verdict] });
+        return decideEntry(db, entry, { payrollStatus: verdict, ...dates[verdict] });
       }),
     deductBreak: ({ entryId, minutes }: { entryId: string; minutes: number }) =>
       store.transact((db) => changeEntry(db, finishedEntry(db, entryId), { breakMinutes: minutes })),

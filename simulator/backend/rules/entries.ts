@@ -62,6 +62,15 @@ export function changeEntry(db: Writer, entry: Entry, changes: Partial<TimeEntry
   });
 }
 
+/** A person decides on a visit: its hours before and after others stand from then on, too. */
+export function decideEntry(db: Writer, entry: Entry, decision: Partial<TimeEntry>): Entry {
+  const { workerId, checkInOperationId } = entry;
+  const isOfVisit = (one: Entry) =>
+    one.workerId === workerId && one.checkInOperationId === checkInOperationId && !one.withdrawn;
+  for (const { _id } of db.all('timeEntries', isOfVisit)) db.patch('timeEntries', _id, { isDecided: true });
+  return changeEntry(db, entry, decision);
+}
+
 export function withdrawEntry(db: Writer, entry: Entry, replacement: Entry | null): Entry {
   return changeEntry(db, entry, {
     operationalState: 'closed',

@@ -127,7 +127,7 @@ function play(steps: string[]): void {
   });
   const visits = new Map<string, { id: string; came: number; lost?: string }>();
   for (const step of steps) {
-    const [witness, what, ...rest] = step.split(' ') as [string, string, ...string[]];
+    const [witness, what, ...rest] = step.replace(' elsewhere', '').split(' ') as [string, string, ...string[]];
     if (witness === 'office') {
       act(step);
       continue;
@@ -160,7 +160,7 @@ function play(steps: string[]): void {
       idempotencyKey: step,
       companyId: company,
       workerId: workers.ion,
-      projectId: sites.aviatiei,
+      projectId: step.endsWith(' elsewhere') ? sites.titan : sites.aviatiei,
       eventType,
       mobileSessionId: id,
       mobileSegmentId: id,

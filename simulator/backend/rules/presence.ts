@@ -2,6 +2,8 @@ import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 
 export interface Seen {
   at: number;
+  /** Before the office corrected it. */
+  toldAt?: number;
   /** Left out where the office has only guessed. */
   operationId?: string;
   location?: string;

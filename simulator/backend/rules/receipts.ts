@@ -8,6 +8,7 @@ import type { Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
+  asCorrected,
   decidedHoursOf,
   entryOf,
   isArrivalOf,
@@ -137,25 +138,28 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const isOwn = ({ workerId }: { workerId: string }) => workerId === worker._id;
   const byDirectRoad = db.first('toldVisits', (one) => isOwn(one) && one.came.operationId === operation.operationId);
   if (byDirectRoad) return applied(byDirectRoad);
-  const visit = visitOf({ worker, project, at, ...detailsOf(operation), ...doubtIn(operation) });
+  const visit = asCorrected(db, visitOf({ worker, project, at, ...detailsOf(operation), ...doubtIn(operation) }));
   const decided = decidedHoursOf(db, visit);
   if (decided) return applied(tell(db, { ...visit, entryId: decided._id }));
 
   const isTakenBack = (one: Entry) =>
     isOwn(one) && one.withdrawn?.replacementEntryId === null && !isOfficesOwn(one) && isArrivalOf(db, one, visit);
   if (db.first('timeEntries', isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
-  /** Another witness of the same visit contradicts nothing. */
-  const isOther = (one: Entry) =>
-    isOwn(one) &&
-    !one.withdrawn &&
-    one.operationalState === 'active' &&
-    (one.projectId !== project._id ||
-      db.first('toldVisits', (told) => told.entryId === one._id && isSupplanted(told, visit)));
-  const open = db.first('timeEntries', (one) => !!isOther(one));
+  const isContradiction = (one: Entry) => isOwn(one) && isContradictedBy(db, one, visit);
+  const open = db.first('timeEntries', isContradiction);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   const told = tell(db, visit);
   // A kiosk that he passed as he left has begun no hours: it belongs to those that end there.
   return applied(told.entryId ? told : stretchWith(db, told)!.visits[0]!);
+}
+
+/** He cannot have come then while that visit goes on. Another witness of the same visit contradicts nothing. */
+function isContradictedBy(db: Reader, { _id, ...open }: Entry, visit: Telling): boolean {
+  if (open.withdrawn || open.operationalState !== 'active') return false;
+  const isOfOpen = (one: Told) => one.entryId === _id && isSupplanted(one, visit);
+  if (open.projectId === visit.projectId) return db.first('toldVisits', isOfOpen) !== null;
+  // A kiosk that had no network tells of him when he has long gone on to another site.
+  return visit.witness !== 'kiosk' || open.checkIn <= visit.came.at;
 }
 
 /** The same witness tells of another visit before it has told the end of this one. */
@@ -181,8 +185,10 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const arrival = receivedWith(db, operation).find((one) => one.operation.eventType === 'checkin_create');
   const answer = applied({ ...told, entryId: operation.serverEntryId ?? arrival?.serverEntryId ?? told.entryId });
   if (!official) return answer;
-  const { payrollStatus, withdrawn, checkIn, checkOut = 0 } = official;
-  const isAgreed = isSameMoment(checkOut, at) && (!isNew || isSameMoment(checkIn, told.came.at));
+  const { workerId, payrollStatus, withdrawn, checkIn } = official;
+  const isEndedThen = (one: Entry) =>
+    one.workerId === workerId && !!one.isDecided && isSameMoment(one.checkOut ?? 0, at);
+  const isAgreed = db.first('timeEntries', isEndedThen) && (!isNew || isSameMoment(checkIn, told.came.at));
   const isContradicted = withdrawn || payrollStatus === 'rejected' || (!isAgreed && isEndOf(db, told));
   if (!isContradicted || isAskedAbout(db, official)) return answer;
   return withdrawn

@@ -1,7 +1,7 @@
 import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
-import { changeEntry, dayOf, isOfficesOwn, nextChange, withdrawEntry } from './entries';
+import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
 import { presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
 
 declare module '../schema' {
@@ -40,7 +40,7 @@ export interface CheckIn {
 export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
 export function openEntry(db: Writer, arrival: CheckIn): Entry {
-  return entryOf(db, tell(db, visitOf(arrival)))!;
+  return entryOf(db, tell(db, asCorrected(db, visitOf(arrival))))!;
 }
 
 export function closeEntry(db: Writer, entry: Entry, departure: Seen): Entry {
@@ -85,6 +85,15 @@ export function leave(db: Writer, told: Telling, departure: Seen): Told {
   return tell(db, decided ? { ...visit, entryId: decided._id } : visit);
 }
 
+/** Where the office has corrected when he came, another witness of it tells nothing new. */
+export function asCorrected(db: Reader, visit: Telling): Telling {
+  const { workerId, projectId, came } = visit;
+  const isOfSame = (one: Told) =>
+    one.workerId === workerId && one.projectId === projectId && isSameMoment(one.came.toldAt ?? Number.NaN, came.at);
+  const corrected = db.first('toldVisits', isOfSame);
+  return corrected ? { ...visit, came: { ...came, at: corrected.came.at, toldAt: came.at } } : visit;
+}
+
 /** The office knows better when he came or left. */
 export function correctHours(
   db: Writer,
@@ -94,22 +103,21 @@ export function correctHours(
 ) {
   const { checkIn = entry.checkIn, checkOut = entry.checkOut } = known;
   if (known.checkIn !== undefined) {
-    for (const { _id, came } of visitsOf(db, entry)) db.patch('toldVisits', _id, { came: { ...came, at: checkIn } });
+    for (const { _id, came } of visitsOf(db, entry))
+      db.patch('toldVisits', _id, { came: { ...came, at: checkIn, toldAt: came.toldAt ?? came.at } });
   }
-  const ended: Partial<TimeEntry> = {
-    operationalState: 'closed',
-    status: 'completed',
-    approvedAt: now,
-    payrollStatus: 'approved',
-    isDecided: true,
-    lastSeenAt: undefined,
-  };
-  changeEntry(db, entry, {
-    checkIn,
-    checkOut,
-    ...(checkOut !== undefined && ended),
-    sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1,
-  });
+  const corrected = { checkIn, checkOut, sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1 };
+  if (checkOut === undefined) changeEntry(db, entry, corrected);
+  else {
+    decideEntry(db, entry, {
+      ...corrected,
+      operationalState: 'closed',
+      status: 'completed',
+      approvedAt: now,
+      payrollStatus: 'approved',
+      lastSeenAt: undefined,
+    });
+  }
   settle(db, entry.workerId);
   return db.get('timeEntries', entry._id)!;
 }
@@ -171,8 +179,6 @@ export function settle(db: Writer, workerId: string): void {
     const operations = opening.map((seen) => seen?.operationId);
     // The last part goes on, and keeps the entry.
     const written = besides(stretch, taken)
-      // A kiosk that he passed as he left adds nothing.
-      .filter(({ from, until }) => from !== until || stretch === whole)
       .reverse()
       .map((part) => {
         const isSame = (one: Entry) => !kept.has(one._id) && operations.includes(one.checkInOperationId);
@@ -194,8 +200,7 @@ export function settle(db: Writer, workerId: string): void {
     const until = entry.checkOut ?? Number.POSITIVE_INFINITY;
     const standing = db.all('timeEntries', (one) => isOwn(one) && (one.isDecided || kept.has(one._id)));
     const instead = standing.find(({ checkIn, checkOut = until }) => checkIn < until && entry.checkIn < checkOut);
-    const isOfSame = (one: Entry) => one.isDecided && one.checkInOperationId === entry.checkInOperationId;
-    if (instead || !standing.some(isOfSame)) withdrawEntry(db, entry, instead ?? standing.at(-1) ?? null);
+    withdrawEntry(db, entry, instead ?? standing.at(-1) ?? null);
   }
 }
 
@@ -209,18 +214,24 @@ export function lineOf(db: Reader, workerId: string): StretchAt[] {
   const isInLine = (one: Told) =>
     one.workerId === workerId && (isFree(db, one) || (one.left !== undefined && !entryOf(db, one)?.withdrawn));
   const told = db.all('toldVisits', isInLine);
-  return [...new Set(told.map(({ projectId }) => projectId))]
+  const line = [...new Set(told.map(({ projectId }) => projectId))]
     .flatMap((projectId) =>
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
     )
     .sort((one, other) => one.from - other.from);
+  // He has come elsewhere since, and a kiosk does not see anybody go.
+  const isLeftUnseen = ({ visits, end, lost }: StretchAt, next?: StretchAt) =>
+    next && !end && !lost && visits.every(({ witness }) => witness === 'kiosk');
+  return line.map((one, index) => (isLeftUnseen(one, line[index + 1]) ? { ...one, lost: 'unseen' } : one));
 }
 
 /** Where the office has decided on its beginning, it counts from the next arrival. Null where nobody else has come. */
 function undecidedPartOf(db: Reader, stretch: StretchAt): StretchAt | null {
   const visits = stretch.visits.filter((one) => isFree(db, one));
   if (visits.length === stretch.visits.length) return stretch;
-  return visits[0] ? { ...stretch, visits, from: visits[0].came.at } : null;
+  // A kiosk that he passed as he left adds nothing.
+  const next = visits.find(({ came }) => came !== stretch.end);
+  return next ? { ...stretch, visits, from: next.came.at } : null;
 }
 
 const arrivalsOf = ({ from, visits }: Stretch) =>
@@ -265,7 +276,7 @@ function write(
         operationalState: 'closed',
         status: 'completed',
         payrollStatus: isDoubtful ? 'blocked_review' : 'eligible',
-        lastSeenAt: end.lastSeenAt,
+        lastSeenAt: isEndDoubtful ? end.lastSeenAt : undefined,
         checkOutOperationId: end.operationId,
         locationCheckOut: end.location,
         notes: end.notes ?? entry.notes,
