@@ -1,7 +1,6 @@
 import { Pressable, RefreshControl, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { WorkerListEmpty } from '@/components/list';
@@ -10,7 +9,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import type { LegacyJournalRecoveryNotice } from '@/services/fieldWork/workerDailyLogs';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
@@ -25,11 +24,10 @@ import { useJournalForm } from './useJournalForm';
 
 /** The worker's own journal of one site. Another worker finds nothing of it, neither a note nor a half-written one. */
 export function DailyLogScreen() {
-  const { companyId, workerId } = useSessionOwner();
   return (
-    <ErrorBoundary key={`${companyId}:${workerId}`}>
+    <WorkerErrorBoundary>
       <DailyLogScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

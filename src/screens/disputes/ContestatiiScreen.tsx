@@ -4,14 +4,13 @@ import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { formatWorkerDate } from '@/utils/workerDate';
@@ -20,11 +19,10 @@ import { type DisputeRow, isBeingHandled } from './disputeRows';
 import { useDisputes } from './useDisputes';
 
 export function ContestatiiScreen() {
-  const { companyId, workerId } = useSessionOwner();
   return (
-    <ErrorBoundary key={`${companyId}:${workerId}`}>
+    <WorkerErrorBoundary>
       <ContestatiiScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

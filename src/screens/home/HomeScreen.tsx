@@ -2,15 +2,14 @@ import { useCallback, useState } from 'react';
 import { Platform, ScrollView, StatusBar, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
 import { look } from '@/components/hours/look';
 import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
 import { openScreen } from '@/components/openScreen';
 import { layout } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { feedback } from '@/services/feedback';
@@ -46,11 +45,10 @@ function openCalendar(): void {
 const SCROLL_ROLE = Platform.OS === 'web' ? undefined : 'scrollbar';
 
 export function HomeScreen() {
-  const { companyId, workerId } = useSessionOwner();
   return (
-    <ErrorBoundary key={`${companyId}:${workerId}`}>
+    <WorkerErrorBoundary>
       <HomeScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

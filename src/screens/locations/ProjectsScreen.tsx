@@ -1,12 +1,11 @@
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { ProjectDetailModal } from '@/components/fieldWork/ProjectDetailModal';
 import { WorkerListEmpty, WorkerListFilters, WorkerListHeader, WorkerSearchField } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { ShimmerLoader } from '@/components/ShimmerLoader';
 import { FontScaleText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
 import { LocationCard } from './LocationCard';
@@ -15,11 +14,10 @@ import { useLocations } from './useLocations';
 const PARTIAL = 'Lista este parțială. Căutarea include doar locațiile încărcate.';
 
 export function ProjectsScreen() {
-  const { workerId } = useSessionOwner();
   return (
-    <ErrorBoundary key={workerId}>
+    <WorkerErrorBoundary>
       <ProjectsScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
@@ -10,6 +9,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -46,9 +46,9 @@ const RIGHTS = [
 
 export function PrivacyScreen() {
   return (
-    <ErrorBoundary>
+    <WorkerErrorBoundary>
       <PrivacyScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

@@ -1,8 +1,8 @@
 import { RefreshControl, View } from 'react-native';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { InternalRoute } from '@/components/InternalRoute';
 import { layout } from '@/components/pageStyles';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
@@ -13,12 +13,12 @@ import { useReplayDays } from './useReplayDays';
 
 export function ReplayScreen() {
   const { copy } = useMobileCopy();
-  const { companyId, workerId } = useSessionOwner();
+  const { workerId } = useSessionOwner();
   return (
     <InternalRoute message={copy('Înregistrările de activitate sunt o unealtă pentru echipa tehnică.')}>
-      <ErrorBoundary key={`${companyId}:${workerId}`}>
+      <WorkerErrorBoundary>
         <ReplayScreenContent workerId={workerId ?? ''} />
-      </ErrorBoundary>
+      </WorkerErrorBoundary>
     </InternalRoute>
   );
 }
