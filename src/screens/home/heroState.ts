@@ -1,14 +1,14 @@
 import { copy } from '@/i18n/copy';
-import { isAwaitingOffice } from '@/services/hours/entryStatus';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { isAwaitingOffice, type ReviewedVisit } from '@/utils/officeDecision';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
 const PROGRAMME_HOURS = 8;
 
-type Visit = { date?: Time } & Parameters<typeof isAwaitingOffice>[0];
+type Visit = { date?: Time } & ReviewedVisit;
 
 export interface HeroInput {
   /** The Romania day. */
@@ -41,7 +41,7 @@ type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ende
 export interface HeroState {
   phase: Phase;
   isCheckedIn: boolean;
-  /** The office has all of these hours. */
+  /** The office has all of these hours, and nobody there has yet to decide on any. */
   isReceived: boolean;
   title: string;
   caption: string;

@@ -67,6 +67,7 @@ test('a day is ticked twice once the office has all of it, also a night that end
     false,
     true,
   ]);
+  expect(ticks([{ ...sent, payrollStatus: 'blocked_review' }])).toBe(false);
   expect(hero(night, {}, [visit('2026-06-09', 'pending'), sent]).isReceived).toBe(false);
 });
 

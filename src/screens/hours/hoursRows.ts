@@ -1,9 +1,10 @@
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { approvalBadge, isSettledByOffice, withoutShadowed } from '@/services/hours/entryStatus';
+import { approvalBadge, withoutShadowed } from '@/services/hours/entryStatus';
 import { minutesAsHours, sumOf } from '@/services/hours/monthLedger';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import type { ToneName } from '@/theme/ink';
+import { isSettledByOffice } from '@/utils/officeDecision';
 import { recordsOf } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';

@@ -1,4 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import { isSettledByOffice } from '@/utils/officeDecision';
 import { lenientNumber } from '@/utils/plainData';
 
 /** What the office has made of an entry. */
@@ -38,16 +39,6 @@ export function isShadowedEntry({ payrollStatus }: JudgedEntry): boolean {
 
 export function withoutShadowed<Entry extends object>(entries: readonly Entry[]): Entry[] {
   return entries.filter((entry) => !isShadowedEntry(entry));
-}
-
-/** The office has decided about this visit of the phone's ledger: nothing of it will ever be sent again. */
-export function isSettledByOffice({ syncState, needsReview }: { syncState?: unknown; needsReview?: unknown }): boolean {
-  return syncState === 'resolved_by_review' && !needsReview;
-}
-
-/** The office does not have it yet, or has not decided about it. */
-export function isAwaitingOffice(row: { _isLocal?: unknown; syncState?: unknown; needsReview?: unknown }): boolean {
-  return row.needsReview === true || (row._isLocal === true && !isSettledByOffice(row));
 }
 
 /** Nothing of this visit of the phone's ledger will be paid. */

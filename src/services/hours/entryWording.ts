@@ -3,10 +3,11 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import { copy } from '@/i18n/copy';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { isAwaitingOffice, isSettledByOffice, type ReviewedVisit } from '@/utils/officeDecision';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
-import { deductedBreakMinutes, isAwaitingOffice, isSettledByOffice } from './entryStatus';
+import { deductedBreakMinutes } from './entryStatus';
 
 /** A server entry, a row of the phone's ledger, or one merged from both. */
 export interface WordedEntry {
@@ -17,7 +18,7 @@ export interface WordedEntry {
   hasLeft?: boolean;
   clockOffsetMs?: number;
   hasConflict?: unknown;
-  _phoneObservation?: { syncState?: unknown; needsReview?: unknown; _isLocal?: unknown };
+  _phoneObservation?: ReviewedVisit;
   _isLocal?: unknown;
   __local?: unknown;
   _isCanonicalLocal?: unknown;

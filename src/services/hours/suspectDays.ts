@@ -2,12 +2,13 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
 import { isRunningShift, longestKnownShiftMs, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { isAwaitingOffice } from '@/utils/officeDecision';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
-import { isAwaitingOffice, isRefusedByOffice } from './entryStatus';
+import { isRefusedByOffice } from './entryStatus';
 import { type DayState, type MonthLedger, type MonthLedgerDay, sumOf } from './monthLedger';
 
 export interface SampleDayGroup {

@@ -1,10 +1,11 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { isAwaitingOffice, isSettledByOffice } from '@/utils/officeDecision';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { runningHours, workedHours } from '@/utils/workedHours';
-import { isAwaitingOffice, isRefusedByOffice, isSettledByOffice, withoutShadowed } from './entryStatus';
+import { isRefusedByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,

@@ -10,6 +10,7 @@ import {
   mapOfflineV2EntryToActiveSession,
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
@@ -27,15 +28,12 @@ export interface LocalAttendanceDisplaySnapshot {
   coverage: HoursCompleteness;
 }
 
-type ShownEntry = {
+type ShownEntry = ReviewedVisit & {
   date?: Time;
   workerId?: string;
   localEntryId?: string | null;
-  /** What the phone has recorded, where the version shown is the one that a person at the office has settled. */
-  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs' | 'needsReview' | '_isLocal'>;
+  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
   hoursExcludedFromTotals?: boolean;
-  needsReview?: boolean;
-  payrollStatus?: string | null;
 } & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
 
 export interface AttendanceDisplayInput {
@@ -192,10 +190,6 @@ function readDay(rows: readonly ShownEntry[], dayKey: string) {
     departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
   };
 }
-
-/** What the office has yet to take over is in review even where it has decided on other hours of the visit. */
-const isInReview = ({ needsReview, payrollStatus, _phoneObservation: seen }: ShownEntry) =>
-  needsReview || payrollStatus === 'blocked_review' || (seen?.needsReview && seen._isLocal) || false;
 
 const earliestOf = (times: number[]) => (times.length > 0 ? Math.min(...times) : null);
 const latestOf = (times: number[]) => (times.length > 0 ? Math.max(...times) : null);
