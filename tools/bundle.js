@@ -67,7 +67,7 @@ const bundleForPhone = () =>
 /** Makes dist/android, as an installed application loads it, and holds it to what belongs on a phone. */
 async function bundleForAndroid() {
   const folder = join(ROOT, 'dist/android');
-  console.log('Bundling the application for Android; that takes about twenty seconds ...');
+  console.log('Bundling the application for Android; that takes a minute ...');
   rmSync(folder, { recursive: true, force: true });
   const output = await bundle('android', folder, ['--source-maps'], NAMES_COMPILER);
   const faults = faultsOfCompiler(COMPILER.exec(output)[1]);

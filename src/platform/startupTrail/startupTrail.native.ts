@@ -3,7 +3,7 @@ import { createTrail, type TrailFile } from './trailRuns';
 
 export type * from './startupTrail.types';
 
-/** Each file parses its address when it is made: a new one for every line took a third of the start. */
+/** Each file parses its address when it is made: a new one for every line would take a third of the start. */
 const trailFile = (file: File): TrailFile => ({
   name: file.name,
   read: () => file.textSync(),
