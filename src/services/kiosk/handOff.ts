@@ -30,7 +30,7 @@ export async function queueKioskCheckIn(
   if (!isMobileNativeAttendanceAuthorityActive()) {
     const open = await findOpenVisit(workerId);
     // At another site he comes anew.
-    if (open?.projectId === projectId && !(await isLeftToOffice(open)))
+    if (open?.projectId === projectId && !(await interruptForgotten(open)))
       return { localEntryId: open.entryId, ...arrivalOf(open) };
     const source = KIOSK_MARKS.source;
     return { localEntryId: await offlineSyncService.createLocalTimeEntry(workerId, projectId, null, null, source) };
@@ -60,8 +60,8 @@ async function findOpenVisit(workerId: string): Promise<OpenCanonicalSession | n
   return (await offlineSyncService.offlineV2Store?.getOpenEntryForWorker(companyId(), workerId)) ?? null;
 }
 
-/** As the core does on the phones that have one. */
-async function isLeftToOffice(visit: OpenCanonicalSession): Promise<boolean> {
+/** Leaves the end of a visit that its worker forgot to the office, as the core does. False for any other visit. */
+async function interruptForgotten(visit: OpenCanonicalSession): Promise<boolean> {
   const store = offlineSyncService.offlineV2Store;
   return store !== null && (await interruptForgottenVisit(store, visit, phoneTime.now())) !== null;
 }
@@ -84,7 +84,7 @@ export async function queueKioskCheckOut(session: KioskSession, checkOutTime: nu
   if (!isMobileNativeAttendanceAuthorityActive()) {
     const visit = await offlineSyncService.offlineV2Store?.getEntryForCheckout(companyId(), session.localEntryId);
     const isOver = visit
-      ? !isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState) || (await isLeftToOffice(visit))
+      ? !isAttendanceOperationallyActive(visit.checkOutTs, visit.operationalState) || (await interruptForgotten(visit))
       : await isForgotten(session, checkOutTime);
     if (isOver) throw new Error(NO_ACTIVE_SESSION);
     await offlineSyncService.updateLocalTimeEntry(session.localEntryId, checkOutTime, null, null);
