@@ -11,7 +11,7 @@ import {
   withNativeAttendance,
 } from '@/services/offlineSync/nativeRoad/testing';
 import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { byOffice, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { describeRecentEntry } from './entryWording';
 import { mergeLocalEntries } from './timeEntryDisplay';
 import { buildWorkerCalendar } from './workerCalendar';
@@ -30,7 +30,7 @@ async function comeByKiosk(isCopied: boolean): Promise<void> {
     ...{ companyId, workerId, projectId: SITE_A.id, projectName: SITE_A.name, dateKey: '2026-06-15' },
     serverEntryId: isCopied ? 'kiosk' : 'not copied',
     checkInTs: CAME,
-    phoneCheckInTs: serverTimeOffsetService.correctTimestamp(0).applied ? clock.now() : CAME,
+    phoneCheckInTs: byOffice(0, serverTimeOffsetService.likelyOffsetMs()) !== 0 ? clock.now() : CAME,
   });
 }
 

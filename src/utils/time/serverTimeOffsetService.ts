@@ -1,6 +1,5 @@
 import { clock } from '#platform/clock';
 import { type HttpClient, http } from '#platform/http';
-import { applyClockOffset, type ClockOffsetResult } from './captureSkew';
 import { readKeptServerTime, readUptime } from './uptime';
 
 export * from './captureSkew';
@@ -73,10 +72,6 @@ export class ServerTimeOffsetService {
 
   correctedNow(): number {
     return this.sources.now() + (this.likelyOffsetMs() ?? 0);
-  }
-
-  correctTimestamp(time: number): ClockOffsetResult {
-    return applyClockOffset(time, this.likelyOffsetMs());
   }
 
   /** True when the server's time was learned. Never fails. */

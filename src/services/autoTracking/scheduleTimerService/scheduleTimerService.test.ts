@@ -161,6 +161,18 @@ test('a phone whose clock is an hour behind follows the hours of the office', as
   expect(log).toEqual([`Mon 06:55 ${NO_PROJECT}`, 'Mon 15:00 out']);
 });
 
+test('a visit ends with its shift though its arrival was told by a clock that has been set right since', async () => {
+  jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValue(false);
+  jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(0);
+  visit = { since: at('2026-06-15', '16:55'), begunBy: 'core' };
+  const held = () => visit && { checkInTime: visit.since, clockOffsetMs: -9 * 60 * MINUTE };
+  jest.spyOn(timeTrackingService, 'getActiveSession').mockImplementation(held as never);
+  jest.setSystemTime(at('2026-06-15', '12:00'));
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-15', '20:00'));
+  expect(log).toEqual(['Mon 16:00 out']);
+});
+
 test('a visit ends with its shift though the phone is a day ahead: the core stamps it without that clock', async () => {
   jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-24 * 60 * MINUTE);
   visit = { since: at('2026-06-15', '07:52'), begunBy: 'core' };

@@ -1,4 +1,5 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import { cameByOffice } from '@/database/offlineV2/visitClock';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
@@ -7,7 +8,6 @@ import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { readSignedInWorker } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { endOf, type ScheduledShift, startOf } from './shifts';
 
 export interface OpenVisit {
@@ -19,8 +19,8 @@ export interface OpenVisit {
 /** A worker may have stayed through an earlier shift of the day. A visit older than this was forgotten. */
 const EARLIEST_ARRIVAL_MS = 12 * 3_600_000;
 
-/** As the office will have it. */
-const arrivalOf = ({ checkInTime }: OpenVisit) => serverTimeOffsetService.correctTimestamp(checkInTime).corrected;
+const arrivalOf = ({ checkInTime, clockOffsetMs }: OpenVisit) =>
+  cameByOffice({ checkInTs: checkInTime, clockOffsetMs });
 
 const isOlderThan = (shift: ScheduledShift, visit: OpenVisit) =>
   arrivalOf(visit) < startOf(shift) - EARLIEST_ARRIVAL_MS;
