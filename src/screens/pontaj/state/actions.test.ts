@@ -8,6 +8,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type ActionFacts, PontajActions } from './actions';
 
@@ -255,15 +256,16 @@ describe('the stop', () => {
     expect(actions.store.getState().receipt?.line).toMatch(/^\d\d:\d\d–\d\d:\d\d · 8h 30m la Casa$/);
   });
 
-  test.each([
-    [1, 8.5],
-    [-10, -2.5],
-  ])('counts no hour by which the clock was set in mid-shift: %s', async (setByHours, leftAfter) => {
-    facts.runningSince = SESSION.checkInTime + setByHours * 3_600_000;
-    leaveAfter(leftAfter);
+  test.each([1, -10])('counts no hour by which the clock was set in mid-shift: %s', async (setByHours) => {
+    const setByMs = setByHours * 3_600_000;
+    jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-setByMs);
+    facts.tracking.activeSession = { ...SESSION, clockOffsetMs: 0 };
+    facts.runningSince = SESSION.checkInTime + setByMs;
+    // Both ends of a visit are told by the clock of its arrival.
+    leaveAfter(8.5);
     await actions.handleCheckOut({ skipConfirmation: true });
-    const came = formatWorkerTime(facts.runningSince);
-    expect(actions.store.getState().receipt?.line).toMatch(new RegExp(`^${came}–.* · 7h 30m la Casa$`));
+    const [came, left] = [0, 8.5].map((hours) => formatWorkerTime(facts.runningSince! + hours * 3_600_000));
+    expect(actions.store.getState().receipt?.line).toBe(`${came}–${left} · 8h 30m la Casa`);
   });
 
   test.each([

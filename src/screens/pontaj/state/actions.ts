@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { haptics } from '#platform/haptics';
 import type { TimeTracking } from '@/hooks/useTimeTracking';
 import { copy } from '@/i18n/copy';
+import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import type { NativeDisplayFix } from '@/services/attendanceCore/displayEligibility';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import {
@@ -18,7 +19,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
-import { isWaitOver, phoneTime } from '@/utils/time';
+import { asClockStandsNow, isWaitOver, phoneTime } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { hoursByClock } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -295,10 +296,10 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (!result.success) return tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
     haptics.notification('success');
-    const { projectName, checkInTime } = session;
-    const checkIn = runningSince ?? checkInTime;
+    const { projectName, clockOffsetMs } = session;
+    const checkIn = runningSince ?? cameAtOf(session);
     const left = result.entry?.checkOut;
-    const checkOut = left ? Date.parse(left) : phoneTime.now();
+    const checkOut = left ? asClockStandsNow(Date.parse(left), clockOffsetMs) : phoneTime.now();
     const shift = { projectName, checkIn, checkOut, hoursWorked: hoursByClock(checkIn, checkOut) };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }

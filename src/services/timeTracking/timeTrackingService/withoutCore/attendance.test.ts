@@ -201,6 +201,7 @@ test.each([
     await checkIn();
     offset.mockReturnValue(0);
     now += (hours - aheadHours) * HOUR;
+    expect(service.getElapsedSeconds()).toBe(hours * 3600);
     const isPaid = hoursWorked !== undefined;
     expect(await service.checkOut()).toMatchObject(isPaid ? { success: true, hoursWorked } : { success: false });
     expect(await visitsInLedger()).toMatchObject([{ state: isPaid ? 'closed' : 'interrupted' }]);

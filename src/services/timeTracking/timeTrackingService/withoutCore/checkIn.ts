@@ -5,6 +5,7 @@ import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAut
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { activityPlacementService } from '../../activityPlacementService';
 import { getManualSelfCheckPolicy, selfCheckRefusal } from '../checkIn';
 import { holdSession } from '../heldSession';
@@ -109,6 +110,7 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
     projectId,
     projectName,
     checkInTime,
+    clockOffsetMs: serverTimeOffsetService.currentOffsetMs() ?? undefined,
     checkInLocation: (!evidence.missing_gps && fix) || undefined,
     date: toRomaniaDateKey(checkInTime),
     sessionGeneration,
