@@ -62,7 +62,7 @@ test.each<[string, Parameters<typeof useEngine>[0], string | null, { syncs: numb
   ['the count makes no sense', { left: Number.NaN }, null, { syncs: 1, refreshes: 1 }],
   ['the open application has just sent all', { isUpToDate: true }, null, { syncs: 0, refreshes: 1 }],
   ['new attendance right after a pass', { isUpToDate: true, native: COMMITTED }, null, { syncs: 1, refreshes: 1 }],
-  ['offline with nothing new', { isOnline: false }, null, { syncs: 0, refreshes: 1 }],
+  ['offline with nothing new', { isOnline: false }, null, { syncs: 0, refreshes: 0 }],
   [
     'offline with new attendance',
     { isOnline: false, native: COMMITTED },

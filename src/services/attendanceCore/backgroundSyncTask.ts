@@ -127,19 +127,16 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
   }
 
   const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
-  if (await isOnline()) {
-    await engine.waitForRunningPass?.();
-    // With the application open, its own pass has often ended a moment ago.
-    const hasNews = hasCommitted || !(await engine.isUpToDate?.());
-    const sync = hasNews ? await synchronise({ forceReplay: true }) : { success: true, errors: [] };
-    if (!sync.success) {
-      const message = sync.errors[0] || 'background_sync_failed';
-      // The sync that is under way may have begun before these rows were there.
-      const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted;
-      return isLeftToOther ? null : { message };
-    }
-  } else if (hasCommitted) {
-    return { message: 'offline_after_native_materialization' };
+  if (!(await isOnline())) return hasCommitted ? { message: 'offline_after_native_materialization' } : null;
+  await engine.waitForRunningPass?.();
+  // With the application open, its own pass has often ended a moment ago.
+  const hasNews = hasCommitted || !(await engine.isUpToDate?.());
+  const sync = hasNews ? await synchronise({ forceReplay: true }) : { success: true, errors: [] };
+  if (!sync.success) {
+    const message = sync.errors[0] || 'background_sync_failed';
+    // The sync that is under way may have begun before these rows were there.
+    const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted;
+    return isLeftToOther ? null : { message };
   }
   await refreshWorkSites().catch(() => undefined);
   return null;
