@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, openSync, readFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomically } from '@/platform/node/atomicWrite';
 import { phoneFolder } from '@/platform/node/phoneFolder';
@@ -20,9 +20,11 @@ export function goOnLiving<Progress extends LivedSoFar>(beginning: Progress, see
   const progress: Progress = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : beginning;
   progress.lives += 1;
   const clockPath = join(phoneFolder(), 'now');
-  const keepTime = (now: number) => writeFileSync(clockPath, `${now}`);
   // A process takes its time to start, and time never goes back because one died.
   const startAt = progress.lives > 1 ? Number(readFileSync(clockPath, 'utf8')) + 1000 : progress.now;
+  // Time moves tens of thousands of times in a life, and each time a new file would cost more than what comes due then.
+  const clock = openSync(clockPath, 'w');
+  const keepTime = (now: number) => writeSync(clock, `${now}`.padEnd(20), 0);
   keepTime(startAt);
   const time = holdTime(startAt, keepTime);
   holdChance(seed * 1000 + progress.lives);

@@ -1,7 +1,16 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statfsSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
+import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 
 const MEMORY_DISK = '/dev/shm';
+/** Each phone takes some 10 MB, and containers often have a memory disk of 64. */
+const ROOM_FOR_PHONES = 2 ** 30;
+
+/** Of a phone that writes a lot and keeps nothing. */
+export function newPlayedPhoneFolder(): string {
+  const { bavail, bsize } = existsSync(MEMORY_DISK) ? statfsSync(MEMORY_DISK) : { bavail: 0, bsize: 0 };
+  return newTemporaryPhoneFolder(bavail * bsize > ROOM_FOR_PHONES ? MEMORY_DISK : undefined);
+}
 
 /** Those that the environment names, "17" or "1-40,52", or else the given ones. */
 export function numbersToPlay(variable: string, usual: string): number[] {
@@ -18,8 +27,6 @@ export async function playNumbered<Failure>(
   play: (number: number) => Promise<Failure | null>,
   atOnce = Number(process.env.DISORDER_AT_ONCE ?? availableParallelism()),
 ): Promise<Failure[]> {
-  // These phones write a lot and keep nothing.
-  if (existsSync(MEMORY_DISK)) process.env.TMPDIR = MEMORY_DISK;
   const failures: Failure[] = [];
   const waiting = [...numbers];
   const playOneAfterTheOther = async () => {

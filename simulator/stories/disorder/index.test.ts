@@ -1,6 +1,5 @@
 import { rmSync } from 'node:fs';
-import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { newPlayedPhoneFolder, numbersToPlay, playNumbered } from '../../testing/numbered';
 import { phoneProcesses } from '../../testing/phoneProcess';
 import { takesWorkerOffSite } from './desk';
 import { findDifferences, findPaperDifferences, findTrackDifferences } from './differences';
@@ -26,7 +25,7 @@ async function play(number: number): Promise<object | null> {
 }
 
 async function findAllDifferences(number: number): Promise<string[]> {
-  const folder = newTemporaryPhoneFolder();
+  const folder = newPlayedPhoneFolder();
   try {
     const end = await scenario.live(folder, 'live', number, numbers.length === 1);
     const { paper, steps } = tell(number);

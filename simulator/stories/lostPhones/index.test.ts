@@ -1,8 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { createDice } from '../../testing/dice';
-import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { newPlayedPhoneFolder, numbersToPlay, playNumbered } from '../../testing/numbered';
 import { phoneProcesses } from '../../testing/phoneProcess';
 import { findDifferences } from '../disorder/differences';
 import { hasCore, tell } from '../disorder/story';
@@ -25,7 +24,7 @@ async function play(number: number): Promise<object | null> {
 
 async function findAllDifferences(number: number): Promise<string[]> {
   const { evening } = tell(number);
-  const [oldPhone, newPhone] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
+  const [oldPhone, newPhone] = [newPlayedPhoneFolder(), newPlayedPhoneFolder()];
   try {
     const lostAt = 1 + createDice(number).below(evening);
     const { worker, visits, now } = await phones.live(oldPhone, 'liveAndCopy', number, lostAt);

@@ -1,6 +1,5 @@
 import { rmSync } from 'node:fs';
-import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
-import { numbersToPlay, playNumbered } from '../../testing/numbered';
+import { newPlayedPhoneFolder, numbersToPlay, playNumbered } from '../../testing/numbered';
 import { phoneProcesses } from '../../testing/phoneProcess';
 import { tell } from './day';
 
@@ -26,7 +25,7 @@ function retold(number: number) {
 }
 
 async function play(number: number): Promise<object | null> {
-  const folder = newTemporaryPhoneFolder();
+  const folder = newPlayedPhoneFolder();
   try {
     const differences = await scenario.live(folder, 'live', number, numbers.length === 1);
     return differences.length > 0 ? { replayWith: `OFFICE_DAYS=${number}`, differences, ...retold(number) } : null;

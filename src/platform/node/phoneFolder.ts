@@ -16,12 +16,12 @@ function isRunning(process_: number): boolean {
 }
 
 /** A killed process cannot clear its folder away, so the next one does. */
-export function newTemporaryPhoneFolder(): string {
-  for (const name of readdirSync(tmpdir())) {
+export function newTemporaryPhoneFolder(disk = tmpdir()): string {
+  for (const name of readdirSync(disk)) {
     const owner = TEMPORARY.exec(name)?.[1];
-    if (owner && !isRunning(Number(owner))) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+    if (owner && !isRunning(Number(owner))) rmSync(join(disk, name), { recursive: true, force: true });
   }
-  return mkdtempSync(join(tmpdir(), `orvanta-phone-${process.pid}-`));
+  return mkdtempSync(join(disk, `orvanta-phone-${process.pid}-`));
 }
 
 /** The phone's storage: one folder, named by ORVANTA_PHONE_DIR, else a new one that goes with the process. */
