@@ -86,17 +86,21 @@ export function runQueuedWrite<T>(
   });
 }
 
+/** Names are enough, and tests would look up each line of a whole trace in its source map. */
+const namesOf = (_: Error, frames: readonly { getFunctionName(): string | null }[]) =>
+  frames.map((frame) => frame.getFunctionName()).join();
+
 /**
  * A body that waits for another turn of the queue waits for ever, and every local database with it. Development engines
  * name the awaiting functions in their traces, which tells such a call from one that merely comes at the same time.
  */
 function refuseToWaitForOneself(label: string): void {
   if (process.env.NODE_ENV === 'production') return;
-  const engine = Error as { stackTraceLimit?: number };
-  const limit = engine.stackTraceLimit;
-  engine.stackTraceLimit = 100;
+  const engine = Error as { stackTraceLimit?: number; prepareStackTrace?: unknown };
+  const { stackTraceLimit, prepareStackTrace } = engine;
+  Object.assign(engine, { stackTraceLimit: 100, prepareStackTrace: namesOf });
   const trace = new Error().stack ?? '';
-  engine.stackTraceLimit = limit;
+  Object.assign(engine, { stackTraceLimit, prepareStackTrace });
   if (trace.includes('queuedDatabaseWork')) {
     throw new Error(`Database work [${label}] was queued from inside a transaction body that would wait for it`);
   }
