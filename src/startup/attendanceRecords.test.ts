@@ -143,6 +143,7 @@ test('what a person decides of a visit settles it on the phone', async () => {
     projectId: OTHER_SITE,
     sessionToken,
     source: 'manual',
+    checkInTime: clock.now() - 2 * HOUR,
     operationId,
     idempotencyKey: operationId,
   });

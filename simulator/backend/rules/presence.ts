@@ -44,9 +44,7 @@ interface Event<Visit extends ToldVisit> {
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
 /** From his arrival. Whoever comes again later than that has gone home in between. */
-const LONGEST_DAY_MS = 14 * 3_600_000;
-
-const isOpen = ({ end, lost }: Stretch) => !end && !lost;
+export const LONGEST_DAY_MS = 14 * 3_600_000;
 
 /**
  * What all witnesses tell of a worker at one site is one line of presence, in whichever order it arrives: of a run of
@@ -60,7 +58,7 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
     const what = asHisPhoneSawIt(event, events);
     const last = stretches.at(-1);
     if (what !== 'came') depart(stretches, { ...event, what });
-    else if (!last || !isOpen(last)) stretches.push({ from: seen.at, visits: [] });
+    else if (!last || last.end || last.lost) stretches.push({ from: seen.at, visits: [] });
     else if (hadLeftUnseen(event, last)) {
       last.lost = 'unseen';
       stretches.push({ from: seen.at, visits: [] });
@@ -109,8 +107,8 @@ function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): 
 
 function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, seen, visit }: Event<Visit>): void {
   const last = stretches.at(-1);
-  if (!last || (what === 'lost' && (!isOpen(last) || isStillSeen(seen, last)))) return;
-  if (last.end && isAnswered(seen, last.end)) return;
+  if (!last || (what === 'lost' && isStillSeen(seen, last))) return;
+  if (last.end && isAnswered(seen, last.end.at)) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isStillSeen(seen, last)) {
@@ -124,6 +122,6 @@ const isStillSeen = ({ at }: Seen, { visits }: Stretch) =>
     return witness !== 'office' && ((left ?? lost)?.at ?? came.at + LONGEST_DAY_MS) > at;
   });
 
-/** Nothing proves the departure, and since his phone last saw him another witness has seen him leave. */
-const isAnswered = ({ isUnproven, lastSeenAt = 0 }: Seen, end: Seen) =>
-  isUnproven === true && !end.isUnproven && lastSeenAt - end.at <= NOTICED_WITHIN_MS;
+/** Nothing proves the departure, and somebody else has told that he left since he was last seen. */
+export const isAnswered = ({ isUnproven, lastSeenAt = 0 }: Seen, endedAt: number) =>
+  isUnproven === true && lastSeenAt - endedAt <= NOTICED_WITHIN_MS;

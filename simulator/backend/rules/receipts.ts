@@ -4,7 +4,7 @@ import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
-import type { Seen } from './presence';
+import { isAnswered, LONGEST_DAY_MS, type Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -145,7 +145,8 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   const isTakenBack = (one: Entry) =>
     isOwn(one) && one.withdrawn?.replacementEntryId === null && !isOfficesOwn(one) && isArrivalOf(db, one, visit);
   if (db.first('timeEntries', isTakenBack)) return review('visit_taken_back', 'The office has taken this visit back');
-  const isContradiction = (one: Entry) => isOwn(one) && isContradictedBy(db, one, visit);
+  const isContradiction = (one: Entry) =>
+    isOwn(one) && one.operationalState === 'active' && visitsOf(db, one).some((told) => isSupplanted(told, visit));
   const open = db.first('timeEntries', isContradiction);
   if (open) return review('open_entry_conflict', `The worker is still checked in at ${open.projectName}`);
   const told = tell(db, visit);
@@ -153,18 +154,11 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
   return applied(told.entryId ? told : stretchWith(db, told)!.visits[0]!);
 }
 
-/** He cannot have come then while that visit goes on. Another witness of the same visit contradicts nothing. */
-function isContradictedBy(db: Reader, { _id, ...open }: Entry, visit: Telling): boolean {
-  if (open.withdrawn || open.operationalState !== 'active') return false;
-  const isOfOpen = (one: Told) => one.entryId === _id && isSupplanted(one, visit);
-  if (open.projectId === visit.projectId) return db.first('toldVisits', isOfOpen) !== null;
-  // A kiosk that had no network tells of him when he has long gone on to another site.
-  return visit.witness !== 'kiosk' || open.checkIn <= visit.came.at;
-}
-
-/** The same witness tells of another visit before it has told the end of this one. */
-function isSupplanted({ witness, came, left, lost }: Told, next: Pick<Told, 'witness' | 'came'>): boolean {
-  return witness === next.witness && !left && !lost && came.at < next.came.at && !isSameMoment(came.at, next.came.at);
+/** Who tells of both has missed the end of this one, and what the office has opened elsewhere nobody else ends. */
+function isSupplanted({ witness, projectId, came, left, lost }: Told, next: Telling): boolean {
+  if (left || lost || next.came.at < came.at) return false;
+  if (projectId === next.projectId) return witness === next.witness && !isSameMoment(came.at, next.came.at);
+  return witness === 'office' || (witness === 'phone' && next.witness === 'phone');
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
@@ -177,7 +171,10 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   if (visit.lost && !visit.left && operation.payload.resolvesInterruptionOperationId !== visit.lost.operationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
-  const left = { at, ...checkOutDetailsOf(operation), ...doubtIn(operation) };
+  // He may have forgotten the kiosk the evening before.
+  const isForgotten = visit.witness === 'kiosk' && at - visit.came.at > LONGEST_DAY_MS;
+  const doubt = isForgotten ? { isUnproven: true, lastSeenAt: visit.came.at } : doubtIn(operation);
+  const left = { at, ...checkOutDetailsOf(operation), ...doubt };
   const isNew = isFree(db, visit);
   const official = isNew ? decidedHoursOf(db, { ...visit, left }) : entryOf(db, visit);
   const told = leave(db, visit, left);
@@ -185,12 +182,12 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   const arrival = receivedWith(db, operation).find((one) => one.operation.eventType === 'checkin_create');
   const answer = applied({ ...told, entryId: operation.serverEntryId ?? arrival?.serverEntryId ?? told.entryId });
   if (!official) return answer;
-  const { workerId, payrollStatus, withdrawn, checkIn } = official;
+  const { workerId, payrollStatus, withdrawn, checkIn, checkOut = checkIn } = official;
   const isEndedThen = (one: Entry) =>
     one.workerId === workerId && !!one.isDecided && isSameMoment(one.checkOut ?? 0, at);
   const isAgreed = db.first('timeEntries', isEndedThen) && (!isNew || isSameMoment(checkIn, told.came.at));
   const isContradicted = withdrawn || payrollStatus === 'rejected' || (!isAgreed && isEndOf(db, told));
-  if (!isContradicted || isAskedAbout(db, official)) return answer;
+  if (!isContradicted || isAnswered(left, checkOut) || isAskedAbout(db, official)) return answer;
   return withdrawn
     ? withoutEntry(db, operation)
     : review('entry_already_closed', 'The office has other hours of this time');
@@ -277,7 +274,7 @@ function toldBy(db: Reader, operation: AttendanceOperation, { came }: Telling, n
     const project = projectOf(db, operation);
     return { came: { ...came, at: cameAt ?? came.at }, ...(project && { projectId: project._id }) };
   }
-  const at = Math.min(came.at, cameAt ?? leftAt, leftAt);
+  const at = Math.min(came.at, leftAt);
   return { came: { ...came, at }, left: { at: leftAt, ...checkOutDetailsOf(operation) } };
 }
 

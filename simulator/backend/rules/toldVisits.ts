@@ -136,9 +136,9 @@ export function decidedHoursOf(db: Reader, visit: Telling): Entry | null {
 }
 
 /** Two witnesses notice an arrival some minutes apart. Of one it is another arrival, unless a new phone tells it again. */
-export function isArrivalOf(db: Reader, { _id, projectId, checkIn, checkOut }: Entry, visit: Telling): boolean {
+export function isArrivalOf(db: Reader, { _id, projectId, checkIn }: Entry, visit: Telling): boolean {
   const { at } = visit.came;
-  const isPossible = projectId === visit.projectId && isSameMoment(checkIn, at) && !(checkOut && checkOut <= at);
+  const isPossible = projectId === visit.projectId && isSameMoment(checkIn, at);
   const isOfSame = ({ entryId, witness }: Told) => entryId === _id && witness === visit.witness;
   return isPossible && (checkIn === at || !db.first('toldVisits', isOfSame));
 }
@@ -211,9 +211,12 @@ type StretchAt = Stretch<Told> & { projectId: string };
  * back does not.
  */
 export function lineOf(db: Reader, workerId: string): StretchAt[] {
-  const isInLine = (one: Told) =>
-    one.workerId === workerId && (isFree(db, one) || (one.left !== undefined && !entryOf(db, one)?.withdrawn));
-  const told = db.all('toldVisits', isInLine);
+  const isInLine = (one: Told) => one.workerId === workerId && (isFree(db, one) || !entryOf(db, one)?.withdrawn);
+  const told = db.all('toldVisits', isInLine).map((one) => {
+    const { isDecided, checkOut: at } = entryOf(db, one) ?? {};
+    // Where others have ended his visit, the witness of his arrival may never tell when he left.
+    return isDecided && at ? { ...one, lost: { at } } : one;
+  });
   const line = [...new Set(told.map(({ projectId }) => projectId))]
     .flatMap((projectId) =>
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
