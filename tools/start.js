@@ -20,6 +20,8 @@ function readOptions() {
 main(async () => {
   const { port, isFresh } = readOptions();
   await installPackages();
+  // A page that is still open from before asks for the application as soon as it is served.
+  await bundleForBrowser();
   require('tsx/cjs');
   const { DEMONSTRATION, startSimulator } = require('../simulator/start');
 
@@ -33,7 +35,6 @@ main(async () => {
   const end = () => void simulator.close().then(() => process.exit());
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end);
 
-  await bundleForBrowser();
   console.log(`
   The phone and its controls:  ${simulator.panelAddress}
   The same, signing Ion in:    ${simulator.createSignInAddress(DEMONSTRATION.workers.ion)}
