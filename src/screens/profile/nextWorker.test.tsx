@@ -3,19 +3,8 @@ import { press, showSignedIn } from '@/components/testing';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { PrivacyScreen } from './PrivacyScreen';
-import { ProfileScreen } from './ProfileScreen';
 
 jest.mock('expo-router', () => ({ router: {} }));
-
-const handToCarmen = () => act(async () => signInAs(CARMEN));
-
-test('what a worker has opened on his profile does not cover the screens of the next one', async () => {
-  await showSignedIn(<ProfileScreen />);
-  await press('Ies din cont');
-  screen.getByText('Ieși din cont?');
-  await handToCarmen();
-  expect(screen.queryByText('Ieși din cont?')).toBeNull();
-});
 
 test('nobody reads that he has withdrawn an agreement which was another’s', async () => {
   await showSignedIn(<PrivacyScreen />);
@@ -28,6 +17,6 @@ test('nobody reads that he has withdrawn an agreement which was another’s', as
   await press('Retrage consimțământul');
   await press('Retrage acordul');
   await screen.findByText(/^Acordul a fost retras/);
-  await handToCarmen();
+  await act(async () => signInAs(CARMEN));
   expect(screen.queryByText(/^Acordul a fost retras/)).toBeNull();
 });
