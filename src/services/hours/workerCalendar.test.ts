@@ -65,6 +65,11 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
     { state: 'worked_unverified', pendingCount: 1, failedCount: 0 },
   ],
   [
+    'one of which the server knows nothing yet, which is not to say that it counts 0 hours',
+    { localEntries: [phoneRow(DAY, 8, 8, { syncState: 'pending' })] },
+    { localHours: 8, serverHours: null },
+  ],
+  [
     'a visit that failed, and one in review',
     {
       localEntries: [

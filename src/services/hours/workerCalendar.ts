@@ -74,11 +74,11 @@ function hoursOf(entry: WordedEntry, now?: number): number | null {
 
 const notNegative = (hours: number | null) => (hours === null ? null : Math.max(0, hours));
 
-const knownSum = (hours: (number | null)[]) => (hours.includes(null) ? null : sumOf(hours, (each) => each));
-
 /** Null without a visit: 0 would say that he has not worked, and he may have come by the kiosk. */
-const hoursUntil = (now: number, visits: (WordedEntry & { isRefused?: boolean })[]) =>
-  visits.length > 0 ? knownSum(visits.filter(({ isRefused }) => !isRefused).map((visit) => hoursOf(visit, now))) : null;
+function hoursOfAll(visits: (WordedEntry & { isRefused?: boolean })[], now?: number): number | null {
+  const hours = visits.filter(({ isRefused }) => !isRefused).map((visit) => hoursOf(visit, now));
+  return visits.length === 0 || hours.includes(null) ? null : sumOf(hours, (each) => each);
+}
 
 function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]): AttendanceHistoryRow[] {
   const ids = new Set<unknown>(server.map(({ _id }) => _id));
@@ -118,7 +118,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
         .map((row) => ({ ...row, isRefused: refused.has(row) })),
       serverEntries: counted.filter(({ dayKey }) => dayKey === day.dayKey),
       serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
-      countedHours: localComplete ? hoursUntil(now, shownOn(day.dayKey)) : null,
+      countedHours: localComplete ? hoursOfAll(shownOn(day.dayKey), now) : null,
     }),
   );
   const isUndecided = (day: WorkerCalendarDay) =>
@@ -141,12 +141,12 @@ function buildDay(
   const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
   const figures = payroll?.status === 'updating' ? undefined : payroll;
   const approvedHours = minutesAsHours(figures?.payableMinutes ?? undefined);
-  const entryHours = serverComplete ? knownSum(records.serverEntries.map((entry) => hoursOf(entry))) : null;
+  const entryHours = serverComplete ? hoursOfAll(records.serverEntries) : null;
   const pending = records.localEntries.filter(isAwaitingOffice);
   const day: WorkerCalendarDay = {
     ...ledgerDay,
     ...records,
-    localHours: localComplete ? hoursUntil(now, records.localEntries) : null,
+    localHours: localComplete ? hoursOfAll(records.localEntries, now) : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
     approvedHours,
     payableHours: approvedHours ?? 0,
