@@ -68,6 +68,15 @@ test.each([
   expect(approvalLabel(calendar.days[9]!)).toBe(expected);
 });
 
+test('a day of which the office has approved the afternoon alone is not called approved', () => {
+  const dayKey = '2026-06-10';
+  const serverEntries = [serverEntry(dayKey, 8, 4), serverEntry(dayKey, 13, 4, { payrollStatus: 'approved' })];
+  const payrollDays = [{ dayKey, status: 'ready', workedMinutes: 480, payableMinutes: 240 }];
+  const sources = { localEntries: [], localComplete: true, serverEntries, payrollDays, serverComplete: true };
+  const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources });
+  expect(approvalLabel(calendar.days[9]!)).toBe('Aprobate parțial');
+});
+
 test('at two in the morning the night is told by what the phone has counted of it', () => {
   const now = romaniaWallTimeToInstant('2026-06-11', 2);
   const localEntries = [phoneRow('2026-06-10', 22, null)];

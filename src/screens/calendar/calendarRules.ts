@@ -36,9 +36,9 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
   return days.filter((day) => hasRecords(day) || day.approvedHours !== null || day.leaveType).reverse();
 }
 
-export function approvalLabel({ approvedHours, serverHours, payrollReview }: WorkerCalendarDay): string {
+export function approvalLabel({ approvedHours, serverHours, state }: WorkerCalendarDay): string {
   if (approvedHours === null) return serverHours === null ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
-  if (!payrollReview) return 'Aprobate pentru plată';
+  if (state === 'approved' || state === 'leave') return 'Aprobate pentru plată';
   return approvedHours > 0 ? 'Aprobate parțial' : 'Încă neaprobate';
 }
 
