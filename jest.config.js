@@ -20,6 +20,9 @@ const untranspiled = [
 ].join('|');
 
 const shared = {
+  // Each look into a test's own global scope costs 200 ns. Not for names that tests replace, such as Date, nor for such that
+  // a module declares anew, such as Map.
+  sandboxInjectedGlobals: ['Math', 'Number', 'Object', 'Array', 'JSON', 'String'],
   setupFiles: ['<rootDir>/simulator/testing/buildSettings.ts'],
   moduleNameMapper: {
     '^#platform/(.*)$': '<rootDir>/src/platform/$1/$1.node.ts',
