@@ -1,4 +1,5 @@
 import { dayKeysOfMonth, monthOfDay, noonOfDay } from '@/utils/calendarMonth';
+import { groupBy } from '@/utils/groupBy';
 import { finiteOrNull } from '@/utils/plainData';
 import {
   addDaysToKey,
@@ -29,11 +30,9 @@ const UNSEEN: Entry['payrollStatus'][] = ['none', 'eligible'];
 /** Hours of finished visits; the phone itself adds the one that is running. */
 export function dashboardStats(db: Reader, workerId: string, now: number) {
   const entries = countedEntriesOf(db, workerId);
+  const entriesByDay = groupBy(entries, dayOf);
   const week = getRomaniaWeekDayKeys(now);
-  const weekDailyHours = week.map((date) => ({
-    date,
-    hours: hoursOf(entries.filter((entry) => dayOf(entry) === date)),
-  }));
+  const weekDailyHours = week.map((date) => ({ date, hours: hoursOf(entriesByDay.get(date) ?? []) }));
   const isPartial = entries.some((entry) => entry.operationalState === 'interrupted' && week.includes(dayOf(entry)));
   const today = toRomaniaDateKey(now);
   const ofMonth = entries.filter((entry) => entry.hoursWorked && monthOfDay(dayOf(entry)) === monthOfDay(today));
@@ -41,7 +40,7 @@ export function dashboardStats(db: Reader, workerId: string, now: number) {
     // Payroll counts each day to the minute; the same month must not read a minute apart on two screens.
     monthHours: totalsOf(payrollDaysOf(db, workerId, dayKeysOfMonth(monthOfDay(today)))).workedMinutes / 60,
     daysWorkedThisMonth: new Set(ofMonth.map(dayOf)).size,
-    streak: streakUntil(today, new Set(entries.map(dayOf))),
+    streak: streakUntil(today, entriesByDay),
     todayHours: weekDailyHours.find(({ date }) => date === today)?.hours ?? 0,
     weekHours: weekDailyHours.reduce((sum, { hours }) => sum + hours, 0),
     weekDailyHours,
@@ -51,7 +50,7 @@ export function dashboardStats(db: Reader, workerId: string, now: number) {
 }
 
 /** Days worked in a row. A weekend breaks no streak, nor does a today that has not been worked yet. */
-function streakUntil(today: string, workedDays: ReadonlySet<string>): number {
+function streakUntil(today: string, workedDays: ReadonlyMap<string, unknown>): number {
   let streak = 0;
   for (let day = today; ; day = addDaysToKey(day, -1)) {
     if (workedDays.has(day)) streak += 1;
@@ -76,6 +75,10 @@ export function payrollOf(db: Reader, workerId: string, now: number) {
 export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly string[]): PayrollDay[] {
   const isOwn = (record: { workerId: string }) => record.workerId === workerId;
   const entries = countedEntriesOf(db, workerId);
+  const finishedByDay = groupBy(
+    entries.filter(({ checkOut }) => checkOut !== undefined),
+    dayOf,
+  );
   const absences = db.all('absences', (absence) => isOwn(absence) && absence.status === 'approved');
   const updating = db.all('updatingPayrollDays', isOwn).map(({ dayKey }) => dayKey);
   const inReview = [
@@ -86,7 +89,7 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   ];
 
   return dayKeys.flatMap((dayKey) => {
-    const finished = entries.filter((entry) => entry.checkOut !== undefined && dayOf(entry) === dayKey);
+    const finished = finishedByDay.get(dayKey) ?? [];
     const leave = absences.find(
       ({ startDate, endDate }) => toRomaniaDateKey(startDate) <= dayKey && dayKey <= toRomaniaDateKey(endDate),
     );
