@@ -54,7 +54,7 @@ test('after a yes the visit stays its worker’s: a colleague inherits nothing, 
     expect((await phone.control.attendanceCore.projection())?.activeSession?.workerId).toBe(ion);
   await phone.passUntil(isWatched);
   phone.leave();
-  await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]));
+  await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]), 5 * MINUTE);
   expect([today(andrei), today(ion)[0]!.checkIn]).toEqual([[], visit!.checkIn]);
 });
 
@@ -92,7 +92,7 @@ test('says what has not reached the office, and sends it first', async () => {
   await arrive();
   phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail' } });
   phone.leave();
-  await phone.passUntil(async () => expect((await phone.ledger()).entries[0]!.check_out_ts).toBeTruthy());
+  await phone.passUntil(async () => expect((await phone.ledger()).entries[0]!.check_out_ts).toBeTruthy(), 5 * MINUTE);
   await phone.openLink(linkOf(andrei));
   await part('magic-link-unsent').waitFor();
   expect(visit().checkOut).toBeUndefined();

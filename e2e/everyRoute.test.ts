@@ -110,7 +110,10 @@ test('home, attendance, "Ore" and the calendar tell the same of the same hours, 
   const { checkIn } = await visit(({ checkOut }) => !checkOut);
   await phone.pass(HOUR);
   phone.leave();
-  await phone.passUntil(() => expect(phone.office.listEntries({ workerId: ion })[0]?.checkOut).toBeTruthy());
+  await phone.passUntil(
+    () => expect(phone.office.listEntries({ workerId: ion })[0]?.checkOut).toBeTruthy(),
+    5 * MINUTE,
+  );
   await until(async () => {
     const { home, rows, calendar } = await readTodaysHours(/^ZI ÎNCHEIATĂ.*Ore azi: (\d.*)$/, timeOf(checkIn));
     expect([calendar, ...rows]).toEqual([home.hours, expect.stringContaining(home.hours!)]);

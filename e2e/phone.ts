@@ -233,7 +233,8 @@ export class BrowserPhone {
 
   /**
    * Skips one step after another until the check no longer throws. In between the phone has some real time:
-   * a skipped minute also uses up the time limits of all requests that are under way.
+   * a skipped minute also uses up the time limits of all requests that are under way. A step that is too short for what is
+   * awaited costs that real time in vain: a departure counts after four minutes.
    */
   async passUntil(check: () => unknown, stepMs = MINUTE): Promise<void> {
     await until(async () => {
