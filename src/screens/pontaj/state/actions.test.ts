@@ -242,6 +242,23 @@ describe('with a photo', () => {
   });
 });
 
+test('both buttons name the minute at which they were pressed, however long the core takes', async () => {
+  const afterMinute = async () => {
+    await phone.time.advance(60_000);
+    return { success: true };
+  };
+  checkIn.mockImplementation(afterMinute);
+  checkOut.mockImplementation(afterMinute);
+  const came = formatWorkerTime(clock.now());
+  await actions.handleCheckIn();
+  expect(alerts[0]!.message).toBe(`Ai fost pontat la ${came}`);
+
+  facts.tracking.activeSession = SESSION;
+  const left = formatWorkerTime(clock.now());
+  await actions.handleCheckOut({ skipConfirmation: true });
+  expect(actions.store.getState().receipt?.line).toContain(`–${left} · `);
+});
+
 describe('the stop', () => {
   beforeEach(() => {
     facts.tracking.activeSession = SESSION;

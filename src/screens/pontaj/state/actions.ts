@@ -211,7 +211,7 @@ export class PontajActions {
     this.store.setState({ isCheckingIn: false });
   }
 
-  private async checkInAtPosition({ readFix, candidates, tracking }: ActionFacts): Promise<void> {
+  private async checkInAtPosition({ readFix, candidates, tracking }: ActionFacts, at = phoneTime.now()): Promise<void> {
     const config = pontajModeService.getConfig();
     const { canSelfClock, requiresSupervisorApproval, blockMessage } = resolveManualSelfCheckPolicy(config);
     if (!canSelfClock) return tellFailure('Pontaj blocat', blockMessage ?? SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE);
@@ -230,7 +230,7 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (result.success) {
       const needsApproval = config.mode === 'supervisor_approval' && requiresSupervisorApproval;
-      return tellCheckedIn(result, needsApproval, await canSend());
+      return tellCheckedIn(result, at, needsApproval, await canSend());
     }
     const refusal = explainRefusal(result, NOT_RECORDED);
     if (result.errorCode === 'already_checked_in') void this.resolveConflict(refusal);
@@ -283,7 +283,7 @@ export class PontajActions {
   }
 
   /** The question may have stood for long: only the shift that it was asked for is closed. */
-  private async commitCheckOut(meant: string | null): Promise<void> {
+  private async commitCheckOut(meant: string | null, pressedAt = phoneTime.now()): Promise<void> {
     const { tracking, runningSince } = this.readFacts();
     const { activeSession: session } = tracking;
     if (!session || buildPontajActiveSessionKey(session) !== meant || !this.isOwnerSignedIn()) {
@@ -299,7 +299,7 @@ export class PontajActions {
     const { projectName, clockOffsetMs } = session;
     const checkIn = runningSince ?? cameAtOf(session);
     const left = result.entry?.checkOut;
-    const checkOut = left ? asClockStandsNow(Date.parse(left), clockOffsetMs) : phoneTime.now();
+    const checkOut = left ? asClockStandsNow(Date.parse(left), clockOffsetMs) : pressedAt;
     const shift = { projectName, checkIn, checkOut, hoursWorked: hoursByClock(checkIn, checkOut) };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }
@@ -319,7 +319,7 @@ async function canSend(): Promise<boolean> {
   return !useAuthStore.getState().needsReLogin && (await phoneIsOnline());
 }
 
-function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, isSent: boolean): void {
+function tellCheckedIn({ needsReview }: CheckInResult, at: number, needsApproval: boolean, isSent: boolean): void {
   if (needsReview || (needsApproval && !isSent)) {
     tellSuccess(
       'Pontaj salvat cu verificare',
@@ -331,6 +331,6 @@ function tellCheckedIn({ needsReview }: CheckInResult, needsApproval: boolean, i
       'Pontajul tău a fost înregistrat și trimis responsabilului pentru aprobare.',
     );
   } else {
-    tellSuccess('Check-in reușit!', copy('Ai fost pontat la {{time}}', { time: formatWorkerTime(phoneTime.now()) }));
+    tellSuccess('Check-in reușit!', copy('Ai fost pontat la {{time}}', { time: formatWorkerTime(at) }));
   }
 }
