@@ -134,8 +134,8 @@ test('a copy that was asked for stays its worker’s affair, and can be given up
   await openRestore();
   await reads('Nu am găsit copii disponibile');
 
-  // The sheet is still open, and now speaks to him.
   await phone.handTo(ion);
+  await openRestore();
   await runUntilItReads(part('restore-prepare'), 'Copia este pregătită');
   await part('restore-cancel').click();
   await part('restore-cancel-confirm').click();

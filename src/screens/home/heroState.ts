@@ -68,7 +68,8 @@ const TITLES: Readonly<Record<Phase, string>> = {
 function phaseOf({ truth, history }: HeroInput): Phase {
   if (history.available && history.error) return 'unreadable';
   if (history.available && !history.loaded) return 'reading';
-  if (truth.isCheckedIn) return 'on_shift';
+  const isForgotten = truth.activeSession !== null && truth.runningSince === null;
+  if (truth.isCheckedIn && !isForgotten) return 'on_shift';
   if (truth.unknownDepartureToday) return 'unknown_departure';
   return truth.todayHours > 0 ? 'ended' : 'free';
 }
@@ -91,7 +92,7 @@ function captionOf(phase: Phase, { truth, today }: HeroInput): string {
 }
 
 export function deriveHeroState(input: HeroInput): HeroState {
-  const { dayKey, todayHours, hoursCompleteness, isCheckedIn } = input.truth;
+  const { dayKey, todayHours, hoursCompleteness } = input.truth;
   const phase = phaseOf(input);
   const isKnown = phase !== 'reading' && phase !== 'unreadable';
   const isPartial = hoursCompleteness === 'partial';
@@ -106,7 +107,7 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const review = isKnown && phase !== 'unknown_departure' && input.truth.isInReview ? copy(IN_REVIEW) : null;
   return {
     phase,
-    isCheckedIn,
+    isCheckedIn: phase === 'on_shift',
     isReceived: !ofDay.some(isAwaitingOffice),
     title,
     caption,

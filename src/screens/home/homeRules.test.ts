@@ -53,6 +53,10 @@ test.each([
     hero({ ...partial, todayHours: 2, unknownDepartureToday: true }),
     ['PLECARE NECLARIFICATĂ', '2h 0m', 'ore cunoscute · total incomplet', null, null],
   ],
+  [
+    hero({ ...onShift, activeSession: {} as never, runningSince: null, unknownDepartureToday: true }),
+    ['PLECARE NECLARIFICATĂ', '0 min', 'azi · nicio tură încă', null, null],
+  ],
 ])('the card of today, case %#', ({ title, value, caption, programme, overtime }, expected) => {
   expect([title, value, caption, programme, overtime]).toEqual(expected);
 });

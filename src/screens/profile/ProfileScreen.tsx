@@ -4,11 +4,11 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import { getAppBuildInfo, getInstalledReleaseLabel } from '@/services/foundation/buildInfo';
 import { INK_SURFACES } from '@/theme/ink';
@@ -22,9 +22,9 @@ import { useProfile } from './useProfile';
 
 export function ProfileScreen() {
   return (
-    <ErrorBoundary>
+    <WorkerErrorBoundary>
       <ProfileScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }
 

@@ -97,6 +97,11 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     },
   ],
   [
+    'who forgot to leave the day before can still do so, and nothing counts on through the night',
+    { canonical: ledger({ activeEntry: openEntry({ checkInTs: NOW - 23 * HOUR }) }) },
+    { isCheckedIn: true, runningSince: null, dayKey: '2026-06-15', todayHours: 0, unknownDepartureToday: true },
+  ],
+  [
     'a visit that the ledger has closed is over, also while the core still shows it',
     {
       canonical: ledger({ rows: [row('open')], activeEntry: openEntry() }),

@@ -54,7 +54,10 @@ export interface AttendanceDisplayTruth {
   source: 'local' | 'native' | 'server' | 'none';
   activeSession: ActiveSession | null;
   isCheckedIn: boolean;
-  /** When the running visit began, by the phone's clock as it stands now: for how long it has lasted. */
+  /**
+   * When the running visit began, by the phone's clock as it stands now: for how long it has lasted. Null where he forgot to
+   * leave: he still can, and nothing counts on through the night.
+   */
   runningSince: number | null;
   /**
    * The day whose hours these are. A night shift counts for the day on which it began, here as in every list: it is
@@ -69,7 +72,7 @@ export interface AttendanceDisplayTruth {
   /** Some of these hours were over before the running visit began. */
   hasEarlierVisits: boolean;
   hoursCompleteness: HoursCompleteness;
-  /** Nobody knows when one of the day's visits ended. */
+  /** Nobody knows when one of the day's visits ended, or the one that is still open. */
   unknownDepartureToday: boolean;
   /** A person at the office has yet to decide on some of these hours. */
   isInReview: boolean;
@@ -106,7 +109,11 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     : isToldToBeHere
       ? visits.find((visit) => isRunningShift(visit, now))
       : undefined;
-  const runningFrom = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
+  const openSince = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
+  const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
+  const isForgotten =
+    openSince !== null && !isRunningShift({ checkIn: openSince, clockOffsetMs: offsetThenMs, _isLocal: true }, now);
+  const runningFrom = isForgotten ? null : openSince;
 
   const today = toRomaniaDateKey(now);
   const serverHours = knownHours(server?.todayHours);
@@ -115,7 +122,6 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const day = readDay(visits, dayKey);
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? raisedByOffice(day.closedHours, isToldByServer ? serverHours : 0) : 0;
-  const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = runningHours(now - (runningSince ?? now));
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
@@ -133,7 +139,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
     hasEarlierVisits: runningFrom !== null && day.departures.length > 0,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
-    unknownDepartureToday: day.hasUnknownDeparture,
+    unknownDepartureToday: day.hasUnknownDeparture || isForgotten,
     isInReview: day.isInReview,
     pendingCheckIn: (isReady && !activeSession && projection?.pendingCheckIn) || null,
     pendingCheckOut: (isShownByCore && projection?.pendingCheckOut) || null,

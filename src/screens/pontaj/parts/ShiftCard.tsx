@@ -21,8 +21,14 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
     runningSince === null ? 0 : secondsSince(runningSince, phoneTime.now()),
   );
   const time = formatHoursMinutesSeconds(seconds / 3600);
+  /** He forgot to leave the day before, and still can. */
+  const isForgotten = session !== null && runningSince === null;
   const site = session?.projectName || screen.availableProject?.name;
-  const summary = [copy('La lucru. Timp lucrat: {{time}}.', { time }), site && copy('Proiect: {{site}}', { site })];
+  const title = copy(isForgotten ? 'PLECARE NECLARIFICATĂ' : 'ÎN TURĂ');
+  const summary = [
+    isForgotten ? title : copy('La lucru. Timp lucrat: {{time}}.', { time }),
+    site && copy('Proiect: {{site}}', { site }),
+  ];
   const dot = <PulsingDot active={isFocused} reducedMotion={!isMoving} />;
   return (
     <View
@@ -33,25 +39,27 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
       <InkGlow color={GN_ACCENTS.lime} cx={0.1} intensity={0.1} />
       <View style={layout.row}>
         <FontScaleText numberOfLines={2} style={[type.kicker, styles.heading, layout.grow]}>
-          {[copy('ÎN TURĂ'), site?.toUpperCase()].filter(Boolean).join(' · ')}
+          {[title, site?.toUpperCase()].filter(Boolean).join(' · ')}
         </FontScaleText>
         <ModeChip dot={dot} mode={screen.mode} standIn={dot} />
       </View>
       <View style={styles.clock}>
-        <FontScaleText
-          accessibilityLabel={copy('Timp lucrat: {{time}}', { time: formatSeconds(seconds) })}
-          adjustsFontSizeToFit
-          maxFontSizeMultiplier={1.2}
-          numberOfLines={1}
-          style={[type.title, styles.time]}
-          testID="shift-timer"
-        >
-          {time}
-        </FontScaleText>
         {runningSince !== null && (
-          <FontScaleText style={type.small}>
-            {copy('din {{time}}', { time: formatWorkerTime(runningSince) })}
-          </FontScaleText>
+          <>
+            <FontScaleText
+              accessibilityLabel={copy('Timp lucrat: {{time}}', { time: formatSeconds(seconds) })}
+              adjustsFontSizeToFit
+              maxFontSizeMultiplier={1.2}
+              numberOfLines={1}
+              style={[type.title, styles.time]}
+              testID="shift-timer"
+            >
+              {time}
+            </FontScaleText>
+            <FontScaleText style={type.small}>
+              {copy('din {{time}}', { time: formatWorkerTime(runningSince) })}
+            </FontScaleText>
+          </>
         )}
       </View>
       <HoldButton
