@@ -16,6 +16,8 @@ export interface HeroInput {
   truth: Pick<
     AttendanceDisplayTruth,
     | 'isCheckedIn'
+    | 'activeSession'
+    | 'runningSince'
     | 'hasEarlierVisits'
     | 'dayKey'
     | 'todayHours'

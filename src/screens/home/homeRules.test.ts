@@ -15,6 +15,8 @@ function hero(
   const span = { workedFrom: at(7), workedUntil: at(13, 15) };
   const free = {
     isCheckedIn: false,
+    activeSession: null,
+    runningSince: null,
     hasEarlierVisits: false,
     dayKey: '2026-06-10',
     todayHours: 0,
