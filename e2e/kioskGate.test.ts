@@ -56,7 +56,9 @@ test('an address makes a phone a kiosk only when its manager says so, and she ge
 
   await phone.openLink('kestrane://kiosk');
   await button('Deschide chioșcul').click();
-  await tab('Cod PIN').waitFor();
+  // Before it has read the PINs, the kiosk knows of none for her.
+  await tab('Cod PIN').click();
+  await button(/^Elena/).waitFor();
   await control.application.pressBack();
   await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
   for (const digit of PIN) await button(digit).click();

@@ -3,7 +3,7 @@ import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { convex } from '@/services/foundation/convex';
 import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
-import { COMPANY, ION } from '@/services/offlineSync/testing';
+import { COMPANY, HOUR, ION } from '@/services/offlineSync/testing';
 import { connectAttendanceRecords } from '@/startup/attendanceRecords';
 import { useAuthStore } from '@/store/authStore';
 import { withRestores } from '../testing';
@@ -18,7 +18,8 @@ test('hours that the old phone sent after all, and that wait for the office, are
   const rows = await candidate.database.all<StoredRow>('SELECT * FROM outbox_v2 ORDER BY created_at');
   const operations = rows.map((row) => capturedReceiptOperation(row, candidate.scope));
   const { controls } = world.backend();
-  controls.openEntry({ workerId: ION, projectId: DEMONSTRATION.sites.aviatiei });
+  const checkIn = Date.now() - 10 * HOUR;
+  controls.openEntry({ workerId: ION, projectId: DEMONSTRATION.sites.aviatiei, checkIn });
   const { sessionToken } = useAuthStore.getState();
   await convex.mutation('attendanceMobileIngest:ingestBatch', { sessionToken, companyId: COMPANY, operations });
 
