@@ -29,12 +29,27 @@ async function openKit(
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
+/** On a busy machine a piece on its way can stand still for longer than any time that one would wait. */
+const passFrames = () =>
+  page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        let left = 6;
+        const next = () => {
+          left -= 1;
+          if (left < 0) resolve();
+          else requestAnimationFrame(next);
+        };
+        next();
+      }),
+  );
+
 /** The place of a piece that has come to rest after its way onto the screen. */
 async function restingBox(piece: Locator) {
   let box = await piece.boundingBox();
   await until(async () => {
     const before = box;
-    await page.waitForTimeout(100);
+    await passFrames();
     box = await piece.boundingBox();
     expect(box).not.toBeNull();
     expect(box).toEqual(before);
