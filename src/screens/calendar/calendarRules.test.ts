@@ -68,6 +68,17 @@ test.each([
   expect(approvalLabel(calendar.days[9]!)).toBe(expected);
 });
 
+test.each([
+  ['of hours that only the phone has yet', [row({})], [], 'Încă neaprobate'],
+  ['of approved hours whose visits are not loaded yet', [], [120], 'Aprobate pentru plată'],
+])('%s', (_, localEntries, approved, expected) => {
+  const payrollDays = approved.map((minutes) => ({
+    ...{ dayKey: '2026-06-10', status: 'ready', workedMinutes: minutes, payableMinutes: minutes },
+  }));
+  const sources = { localEntries, localComplete: true, serverEntries: [], payrollDays, serverComplete: !approved[0] };
+  expect(approvalLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
+});
+
 test('a day of which the office has approved the afternoon alone is not called approved', () => {
   const dayKey = '2026-06-10';
   const serverEntries = [serverEntry(dayKey, 8, 4), serverEntry(dayKey, 13, 4, { payrollStatus: 'approved' })];

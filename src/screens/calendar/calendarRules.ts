@@ -1,4 +1,5 @@
 import { formatKnownHours } from '@/services/hours/entryWording';
+import { entryState } from '@/services/hours/monthLedger';
 import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
 
 // Every text here is a source text for the lookup.
@@ -36,9 +37,12 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
   return days.filter((day) => hasRecords(day) || day.approvedHours !== null || day.leaveType).reverse();
 }
 
-export function approvalLabel({ approvedHours, serverHours, state }: WorkerCalendarDay): string {
-  if (approvedHours === null) return serverHours === null ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
-  if (state === 'approved' || state === 'leave') return 'Aprobate pentru plată';
+export function approvalLabel(day: WorkerCalendarDay): string {
+  const { approvedHours, serverHours, serverComplete, serverEntries, payrollReview } = day;
+  if (approvedHours === null)
+    return serverHours === null && !serverComplete ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
+  const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
+  if (!isUndecided) return 'Aprobate pentru plată';
   return approvedHours > 0 ? 'Aprobate parțial' : 'Încă neaprobate';
 }
 

@@ -16,8 +16,7 @@ export interface HeroInput {
   truth: Pick<
     AttendanceDisplayTruth,
     | 'isCheckedIn'
-    | 'activeSession'
-    | 'runningSince'
+    | 'isForgotten'
     | 'hasEarlierVisits'
     | 'dayKey'
     | 'todayHours'
@@ -70,8 +69,7 @@ const TITLES: Readonly<Record<Phase, string>> = {
 function phaseOf({ truth, history }: HeroInput): Phase {
   if (history.available && history.error) return 'unreadable';
   if (history.available && !history.loaded) return 'reading';
-  const isForgotten = truth.activeSession !== null && truth.runningSince === null;
-  if (truth.isCheckedIn && !isForgotten) return 'on_shift';
+  if (truth.isCheckedIn && !truth.isForgotten) return 'on_shift';
   if (truth.unknownDepartureToday) return 'unknown_departure';
   return truth.todayHours > 0 ? 'ended' : 'free';
 }

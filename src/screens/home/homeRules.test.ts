@@ -15,8 +15,7 @@ function hero(
   const span = { workedFrom: at(7), workedUntil: at(13, 15) };
   const free = {
     isCheckedIn: false,
-    activeSession: null,
-    runningSince: null,
+    isForgotten: false,
     hasEarlierVisits: false,
     dayKey: '2026-06-10',
     todayHours: 0,
@@ -56,7 +55,7 @@ test.each([
     ['PLECARE NECLARIFICATĂ', '2h 0m', 'ore cunoscute · total incomplet', null, null],
   ],
   [
-    hero({ ...onShift, activeSession: {} as never, runningSince: null, unknownDepartureToday: true }),
+    hero({ ...onShift, isForgotten: true, unknownDepartureToday: true }),
     ['PLECARE NECLARIFICATĂ', '0 min', 'azi · nicio tură încă', null, null],
   ],
 ])('the card of today, case %#', ({ title, value, caption, programme, overtime }, expected) => {

@@ -58,7 +58,7 @@ const STATE_BY_APPROVAL = new Map<unknown, EntryState>([
   ['needs_review', 'pending_review'],
 ]);
 
-function entryState({ payrollStatus, approvalStatus }: LedgerEntry): EntryState {
+export function entryState({ payrollStatus, approvalStatus }: LedgerEntry): EntryState {
   return STATE_BY_PAYROLL.get(payrollStatus) ?? STATE_BY_APPROVAL.get(approvalStatus) ?? 'worked_unverified';
 }
 

@@ -25,6 +25,8 @@ export interface ServerMonthEntry extends ServerTimeEntry {
 export interface WorkerCalendarDay extends MonthLedgerDay {
   localHours: number | null;
   serverHours: number | null;
+  /** The server's list could be read to its end. */
+  serverComplete: boolean;
   approvedHours: number | null;
   /** As home and the list count them: each visit as the phone has it, unless the office has decided on it. */
   countedHours: number | null;
@@ -148,6 +150,7 @@ function buildDay(
     ...records,
     localHours: localComplete ? hoursOfAll(records.localEntries, now) : null,
     serverHours: notNegative(minutesAsHours(figures?.workedMinutes)) ?? entryHours,
+    serverComplete,
     approvedHours,
     payableHours: approvedHours ?? 0,
     pendingCount: pending.length,

@@ -59,6 +59,8 @@ export interface AttendanceDisplayTruth {
    * leave: he still can, and nothing counts on through the night.
    */
   runningSince: number | null;
+  /** The open visit is longer than any shift. */
+  isForgotten: boolean;
   /**
    * The day whose hours these are. A night shift counts for the day on which it began, here as in every list: it is
    * shown until another day has hours of its own, or a worker who has just left would read that he has not worked.
@@ -133,6 +135,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     activeSession,
     isCheckedIn: activeSession !== null || isToldToBeHere,
     runningSince,
+    isForgotten,
     dayKey,
     todayHours: runningSince !== null ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
     workedFrom: isReady ? earliestOf(arrivals) : null,

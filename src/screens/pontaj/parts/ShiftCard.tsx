@@ -16,13 +16,11 @@ import { ModeChip } from './ModeChip';
 
 export function ShiftCard({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { session, runningSince, isFocused, isMoving, isStopReady, isCheckingOut } = screen;
+  const { session, runningSince, isForgotten, isFocused, isMoving, isStopReady, isCheckingOut } = screen;
   const seconds = useTicking(isFocused && runningSince !== null, () =>
     runningSince === null ? 0 : secondsSince(runningSince, phoneTime.now()),
   );
   const time = formatHoursMinutesSeconds(seconds / 3600);
-  /** He forgot to leave the day before, and still can. */
-  const isForgotten = session !== null && runningSince === null;
   const site = session?.projectName || screen.availableProject?.name;
   const title = copy(isForgotten ? 'PLECARE NECLARIFICATĂ' : 'ÎN TURĂ');
   const summary = [

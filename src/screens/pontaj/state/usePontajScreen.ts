@@ -111,6 +111,7 @@ export function usePontajScreen() {
     history,
     projects,
     session: truth.activeSession,
+    isForgotten: truth.isForgotten,
     isInReview: truth.isInReview,
     isRecovering,
     isMoving: isFocused && !reducedMotion,

@@ -6,7 +6,6 @@ import { generateOperationId } from '@/services/foundation/reliability/operation
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
-import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { hoursBetween } from '../../nativeAttendanceResults';
 import { holdSession } from '../heldSession';
 import type { TimeTrackingService } from '../index';
@@ -38,7 +37,7 @@ export async function commitCheckIn(
   }
   const operationId = generateOperationId('checkin');
   const sessionGeneration = session.sessionGeneration ?? null;
-  const clockOffset = serverTimeOffsetService.currentOffsetMs();
+  const clockOffset = session.clockOffsetMs ?? null;
   try {
     const { sessionId, entryId } = await store.commitCheckIn({
       companyId,
