@@ -16,10 +16,7 @@ export function entriesOf(db: Reader, workerIds: ReadonlySet<string>): Entry[] {
 
 /** An interrupted visit is not open: it waits for its true end. */
 export function openEntryOf(db: Reader, workerId: string): Entry | null {
-  return db.first(
-    'timeEntries',
-    (entry) => entry.workerId === workerId && entry.operationalState === 'active' && !entry.withdrawn,
-  );
+  return db.first('timeEntries', (entry) => entry.workerId === workerId && entry.operationalState === 'active');
 }
 
 /** Booked by the office, which nobody had told of it. */

@@ -172,7 +172,7 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
   // He may have forgotten the kiosk the evening before.
-  const isForgotten = visit.witness === 'kiosk' && at - visit.came.at > LONGEST_DAY_MS;
+  const isForgotten = isByKiosk(operation) && at - visit.came.at > LONGEST_DAY_MS;
   const doubt = isForgotten ? { isUnproven: true, lastSeenAt: visit.came.at } : doubtIn(operation);
   const left = { at, ...checkOutDetailsOf(operation), ...doubt };
   const isNew = isFree(db, visit);
@@ -317,9 +317,11 @@ function isReusedIdentity(db: Reader, { workerId, idempotencyKey, operationId }:
   return reused !== null;
 }
 
+const isByKiosk = ({ payload }: AttendanceOperation) => payload.fallback_reason_code === 'kiosk_checkout';
+
 /** What was told of the operation's visit. One that the office or another phone has opened is known by its entry. */
 function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null {
-  const { workerId, serverEntryId, mobileSessionId, mobileSegmentId, payload } = operation;
+  const { workerId, serverEntryId, mobileSessionId, mobileSegmentId } = operation;
   if (serverEntryId && db.get('timeEntries', serverEntryId)?.workerId !== workerId) return null;
   const own = db.first('toldVisits', (one) => isOfOneVisit(one, operation));
   if (own) return own;
@@ -327,7 +329,7 @@ function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null
   const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === standing);
   if (!serverEntryId || !named) return null;
   const { _id, _creationTime, left, ...opened } = named;
-  const teller = payload.fallback_reason_code === 'kiosk_checkout' ? 'kiosk' : 'phone';
+  const teller = isByKiosk(operation) ? 'kiosk' : 'phone';
   return { ...opened, mobileSessionId, mobileSegmentId, witness: named.witness === 'office' ? 'office' : teller };
 }
 

@@ -87,9 +87,12 @@ export function leave(db: Writer, told: Telling, departure: Seen): Told {
 
 /** Where the office has corrected when he came, another witness of it tells nothing new. */
 export function asCorrected(db: Reader, visit: Telling): Telling {
-  const { workerId, projectId, came } = visit;
+  const { workerId, projectId, witness, came } = visit;
   const isOfSame = (one: Told) =>
-    one.workerId === workerId && one.projectId === projectId && isSameMoment(one.came.toldAt ?? Number.NaN, came.at);
+    one.workerId === workerId &&
+    one.projectId === projectId &&
+    isSameMoment(one.came.toldAt ?? Number.NaN, came.at) &&
+    (one.witness !== witness || one.came.toldAt === came.at);
   const corrected = db.first('toldVisits', isOfSame);
   return corrected ? { ...visit, came: { ...came, at: corrected.came.at, toldAt: came.at } } : visit;
 }
@@ -193,7 +196,7 @@ export function settle(db: Writer, workerId: string): void {
       if (visit.entryId !== entryId) db.patch('toldVisits', visit._id, { entryId });
     }
   }
-  // The hours of the others stand elsewhere now, unless the office has decided on another part of the same visit.
+  // The hours of the others stand elsewhere now.
   const toldBy = new Set(told.flatMap(({ came, left }) => [came.operationId, left?.operationId]));
   for (const entry of known) {
     if (entry.withdrawn || kept.has(entry._id) || !toldBy.has(entry.checkInOperationId)) continue;
