@@ -1,4 +1,5 @@
 import type { AttendancePrivacyDutyStop, AttendancePrivacyInterval } from '#platform/attendanceCore';
+import { cameByOffice } from '@/database/offlineV2/visitClock';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
@@ -12,6 +13,7 @@ import { getAttendancePrivacyNow } from './privacyClock';
 interface EndedVisit {
   projectId?: string | null;
   checkInTime?: number | null;
+  clockOffsetMs?: number | null;
 }
 
 /** Names no duty, and so ends none to come: a stop that names nothing would forbid them all. */
@@ -38,7 +40,7 @@ function dutiesBegun({ companyId, workerId }: CompleteSessionOwner, now: number)
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
 }
 
-function findEndedDuty(owner: CompleteSessionOwner, { projectId, checkInTime }: EndedVisit) {
+function findEndedDuty(owner: CompleteSessionOwner, { projectId, checkInTime, clockOffsetMs }: EndedVisit) {
   const now = getAttendancePrivacyNow() || phoneTime.now();
   const begun = dutiesBegun(owner, now);
   // He may have hours at several sites: another's would leave those of this one open.
@@ -49,9 +51,8 @@ function findEndedDuty(owner: CompleteSessionOwner, { projectId, checkInTime }: 
     candidates.find(({ endTsUtc }) => now < endTsUtc) ??
     candidates[0];
   if (!latest || !checkInTime || now - latest.startTsUtc >= LATE_FINISH_MS) return latest;
-  const cameFor = candidates.find(
-    ({ startTsUtc, endTsUtc }) => startTsUtc < latest.startTsUtc && checkInTime < endTsUtc,
-  );
+  const cameAt = cameByOffice({ checkInTs: checkInTime, clockOffsetMs });
+  const cameFor = candidates.find(({ startTsUtc, endTsUtc }) => startTsUtc < latest.startTsUtc && cameAt < endTsUtc);
   return cameFor ?? latest;
 }
 

@@ -274,18 +274,20 @@ it('ends the duty of the site that the worker leaves late, not one that began af
   expect(createDutyStop({ projectId: SITE_B.id })).toMatchObject({ dutyId: 'duty-1' });
 });
 
-it.each<[string, { from: number; now: number; ended: string }]>([
+it.each<[string, { from: number; now: number; ended: string; ahead?: number }]>([
   ['who ends his morning a little late', { from: 1, now: 7.2, ended: 'duty-0' }],
+  ['who does so by a clock that is hours ahead', { from: 1, now: 7.2, ended: 'duty-0', ahead: 5 }],
   ['who has stayed from the morning on', { from: 1, now: 8, ended: 'duty-1' }],
   ['who has come early for the afternoon', { from: 5.5, now: 7.2, ended: 'duty-1' }],
-])('%s ends the duty that he speaks of', async (_case, { from, now, ended }) => {
+])('%s ends the duty that he speaks of', async (_case, { from, now, ended, ahead = 0 }) => {
   const hours = [
     { from: at(1), to: at(5) },
     { from: at(6), to: at(10) },
   ];
   await modeService.setConfig({ privacyPolicy: publishedPolicy(hours) });
   (await atWork(hours)).passUntil(at(now));
-  expect(createDutyStop({ projectId: SITE_A.id, checkInTime: at(from) })).toMatchObject({ dutyId: ended });
+  const visit = { projectId: SITE_A.id, checkInTime: at(from + ahead), clockOffsetMs: -ahead * HOUR };
+  expect(createDutyStop(visit)).toMatchObject({ dutyId: ended });
 });
 
 it.each([

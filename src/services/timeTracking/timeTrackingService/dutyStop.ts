@@ -28,13 +28,13 @@ async function recordDutyStop(
   service: TimeTrackingService,
   projectId = service.activeSession?.projectId,
 ): Promise<DutyStop> {
-  const checkInTime = service.activeSession?.checkInTime;
+  const visit = { ...service.activeSession, projectId };
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
   const isAskedTooEarly = () => answerWithin(wasAskedTooEarly(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
   const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
-  const dutyStop = endsVisitAlone ? null : (attempt(() => createDutyStop({ projectId, checkInTime })) ?? null);
+  const dutyStop = endsVisitAlone ? null : (attempt(() => createDutyStop(visit)) ?? null);
   const stored = dutyStop && putDutyStop(dutyStop);
   service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);

@@ -92,6 +92,15 @@ test('a visit is recorded whole, and its sensing ends before its check-out is', 
   ]);
 });
 
+test('a visit begins with the tap, however long its position takes', async () => {
+  const tapped = now;
+  jest.spyOn(service, 'getCurrentLocation').mockImplementation(async () => {
+    now += 2 * MINUTE;
+    return null;
+  });
+  expect(await checkIn()).toMatchObject({ success: true, entry: { checkIn: new Date(tapped).toISOString() } });
+});
+
 test('an automatic check-out ends the duty only where the worker has finished', async () => {
   await checkIn();
   expect(await service.checkOut(null, { automatic: true })).toMatchObject({ success: true });

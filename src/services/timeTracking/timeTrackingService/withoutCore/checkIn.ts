@@ -100,8 +100,9 @@ async function record(service: TimeTrackingService, wish: Wish): Promise<CheckIn
     await service.forceReset(false);
   }
 
-  const fix = await service.getCurrentLocation({ workerId, projectId });
+  // He is at work from his tap on, however long his position takes.
   const checkInTime = Math.round(finiteOrNull(options.decisionTimestampMs) ?? phoneTime.now());
+  const fix = await service.getCurrentLocation({ workerId, projectId });
   const { companyId, sessionGeneration } = resolveCriticalTelemetryContext();
   if (!companyId) return refuse({ error: MISSING_COMPANY });
   const evidence = toEvidence(options);
