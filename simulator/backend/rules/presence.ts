@@ -1,4 +1,4 @@
-import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { isNoticedDuring, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 
 export interface Seen {
   at: number;
@@ -43,8 +43,10 @@ interface Event<Visit extends ToldVisit> {
 
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
-/** From his arrival. Whoever comes again later than that has gone home in between. */
+/** From his arrival. Whoever is said to have been at work for longer has forgotten to leave. */
 export const LONGEST_DAY_MS = 14 * 3_600_000;
+
+export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
 /**
  * What all witnesses tell of a worker at one site is one line of presence, in whichever order it arrives: of a run of
@@ -63,9 +65,14 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
       last.lost = 'unseen';
       stretches.push({ from: seen.at, visits: [] });
     }
-    if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
+    const current = stretches.at(-1);
+    if (!current || seen !== visit.came) continue;
+    current.visits.push(visit);
+    // The kiosk may have told of the arrival that the office has corrected.
+    if (seen.toldAt !== undefined && isSameMoment(seen.toldAt, current.from)) current.from = seen.at;
   }
-  return stretches;
+  // A departure by the kiosk that was an arrival is no visit of its own.
+  return stretches.filter(({ visits, disputedBy }) => visits.length > 0 || disputedBy);
 }
 
 function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visit>[] {
@@ -80,19 +87,25 @@ function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visi
     .sort((one, other) => one.seen.at - other.seen.at);
 }
 
-const apartMs = (one: Event<ToldVisit>, other: Event<ToldVisit>) => Math.abs(one.seen.at - other.seen.at);
-
 /**
  * The kiosk knows only that he stood before it: whether he came or went it takes from the time before, and he may have
  * passed it by then. His own phone, which saw him come or go about that time, knows better.
  */
-function asHisPhoneSawIt(event: Event<ToldVisit>, events: readonly Event<ToldVisit>[]): Event<ToldVisit>['what'] {
-  const { what, visit } = event;
-  if (visit.witness !== 'kiosk' || (what === 'came' && visit.left && isOfOneDay(visit.came, visit.left))) return what;
+function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readonly Event<ToldVisit>[]) {
+  const { witness, came, left } = visit;
+  if (witness !== 'kiosk' || what === 'lost') return what;
+  // Its shift counts, also where he had left by his phone just before; but not where that saw him come at its end.
+  const isShift = what === 'came' && left && isOfOneDay(came, left) && seenByPhone(left, events) !== 'came';
+  return isShift ? what : (seenByPhone(seen, events) ?? what);
+}
+
+function seenByPhone(moment: Seen, events: readonly Event<ToldVisit>[]) {
+  const toldAt = ({ at, toldAt = at }: Seen) => toldAt;
+  const apartMs = ({ seen }: Event<ToldVisit>) => Math.abs(toldAt(seen) - toldAt(moment));
   const [nearest] = events
-    .filter((one) => one.visit.witness === 'phone' && one.what !== 'lost' && apartMs(one, event) <= NOTICED_WITHIN_MS)
-    .sort((one, other) => apartMs(one, event) - apartMs(other, event));
-  return nearest?.what ?? what;
+    .filter((one) => one.visit.witness === 'phone' && one.what !== 'lost' && apartMs(one) <= NOTICED_WITHIN_MS)
+    .sort((one, other) => apartMs(one) - apartMs(other));
+  return nearest?.what;
 }
 
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
@@ -100,7 +113,7 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
 /** Who comes again has left before, though the witness that tells of it has missed that. */
 function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
   const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
-    seen.at - came.at > LONGEST_DAY_MS ||
+    !isNoticedDuring({ checkInTs: came.at }, { checkInTs: seen.at }) ||
     (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
   return visits.some(isMissed);
 }

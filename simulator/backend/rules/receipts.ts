@@ -4,7 +4,7 @@ import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
-import { isAnswered, LONGEST_DAY_MS, type Seen } from './presence';
+import { isAnswered, isSameMoment, LONGEST_DAY_MS, type Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -13,7 +13,6 @@ import {
   entryOf,
   isArrivalOf,
   isFree,
-  isSameMoment,
   leave,
   lineOf,
   standingEntry,
@@ -272,7 +271,7 @@ function toldBy(db: Reader, operation: AttendanceOperation, { came }: Telling, n
   if (operation.eventType === 'session_interrupted') return { lost: interruptionOf(operation, now) };
   if (operation.eventType !== 'checkout_update' || leftAt === null) {
     const project = projectOf(db, operation);
-    return { came: { ...came, at: cameAt ?? came.at }, ...(project && { projectId: project._id }) };
+    return { came: { ...came, at: cameAt ?? came.at, toldAt: undefined }, ...(project && { projectId: project._id }) };
   }
   const at = Math.min(came.at, leftAt);
   return { came: { ...came, at }, left: { at: leftAt, ...checkOutDetailsOf(operation) } };

@@ -2,7 +2,7 @@ import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisi
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
-import { presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
+import { isSameMoment, presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
 
 declare module '../schema' {
   interface Tables {
@@ -36,8 +36,6 @@ export interface CheckIn {
   mobileSegmentId?: string;
   isUnproven?: boolean;
 }
-
-export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
 export function openEntry(db: Writer, arrival: CheckIn): Entry {
   return entryOf(db, tell(db, asCorrected(db, visitOf(arrival))))!;
@@ -106,7 +104,9 @@ export function correctHours(
 ) {
   const { checkIn = entry.checkIn, checkOut = entry.checkOut } = known;
   if (known.checkIn !== undefined) {
-    for (const { _id, came } of visitsOf(db, entry))
+    // An arrival after that says that he was back.
+    const latest = Math.max(checkIn, entry.checkIn + NOTICED_WITHIN_MS);
+    for (const { _id, came } of visitsOf(db, entry).filter((one) => one.came.at <= latest))
       db.patch('toldVisits', _id, { came: { ...came, at: checkIn, toldAt: came.toldAt ?? came.at } });
   }
   const corrected = { checkIn, checkOut, sourceCorrectionRevision: (entry.sourceCorrectionRevision ?? 0) + 1 };
