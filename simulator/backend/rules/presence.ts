@@ -1,4 +1,4 @@
-import { isNoticedDuring, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 
 export interface Seen {
   at: number;
@@ -43,8 +43,8 @@ interface Event<Visit extends ToldVisit> {
 
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
-/** From his arrival. Whoever is said to have been at work for longer has forgotten to leave. */
-export const LONGEST_DAY_MS = 14 * 3_600_000;
+/** From his arrival. Few shifts last for longer, and whoever leaves late by the kiosk is back thirteen hours after that. */
+export const LONGEST_DAY_MS = 12.5 * 3_600_000;
 
 export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
@@ -113,7 +113,7 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
 /** Who comes again has left before, though the witness that tells of it has missed that. */
 function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
   const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
-    !isNoticedDuring({ checkInTs: came.at }, { checkInTs: seen.at }) ||
+    seen.at - came.at > LONGEST_DAY_MS ||
     (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
   return visits.some(isMissed);
 }
