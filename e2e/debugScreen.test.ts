@@ -57,7 +57,7 @@ test('a worker is not shown the phone from within', async () => {
   // His departure stays on the phone when he gives it away.
   phone.office.addFault({ target: SEND_ATTENDANCE, fault: { do: 'fail' } });
   phone.leave();
-  await phone.passUntil(async () => expect((await phone.ledger()).entries[0]?.check_out_ts).not.toBeNull(), 5 * MINUTE);
+  await phone.passUntil(async () => expect((await phone.ledger()).entries[0]!.check_out_ts).toBeTruthy(), 5 * MINUTE);
   const { entries, outbox } = await phone.ledger();
   ofIon.push(
     (await heldToken())!,

@@ -4,8 +4,8 @@ import type { Fault } from '../../backend/faults';
 import { createDice } from '../../testing/dice';
 
 /**
- * Who decides on attendance: the native core by itself, the core and the worker's schedule, the core at the worker's word, or the application on a phone
- * without a core, with and without the ledger.
+ * Who decides on attendance: the native core by itself, the core and the worker's schedule, the core at the worker's word,
+ * or the application on a phone without a core, with and without the ledger.
  */
 const PHONES = ['automatic', 'scheduled', 'commanded', 'withoutCore', 'withoutLedger'] as const;
 const CORE_MEMBERS = [

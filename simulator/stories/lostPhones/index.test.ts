@@ -8,6 +8,7 @@ import { hasCore, tell } from '../disorder/story';
 
 /**
  * The old phone is lost somewhere in a story in which everything goes wrong that can, and its copy goes onto a new one.
+ * Only a core makes copies: stories on phones without one are passed over.
  *
  *     RESTORES=1-500 npx jest --selectProjects disorder -- lostPhones
  */
