@@ -1,11 +1,16 @@
 import { screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
+import { convex } from '@/services/foundation/convex';
 import { BOGDAN } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { officeTime } from '@/utils/time';
 import { ContestatiiScreen } from './ContestatiiScreen';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
+/** The backend says nothing: the test's process would go on trying to reach it. */
+jest
+  .spyOn(convex, 'watchQuery')
+  .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
 
 test('a dispute that the server refuses can be given up, and only that one', async () => {
   const dispute = (message: string) =>

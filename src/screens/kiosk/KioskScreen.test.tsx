@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { noteKioskOpened } from '@/store/openKiosk';
@@ -9,6 +10,10 @@ import { KioskScreen } from './KioskScreen';
 import { ResultOverlay } from './ResultOverlay';
 
 jest.mock('expo-router', () => ({ router: {} }));
+/** The backend says nothing: the test's process would go on trying to reach it. */
+jest
+  .spyOn(convex, 'watchQuery')
+  .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
 
 const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 const pressBack = async () => {
