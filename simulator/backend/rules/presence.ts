@@ -94,18 +94,16 @@ function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visi
 function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readonly Event<ToldVisit>[]) {
   const { witness, came, left } = visit;
   if (witness !== 'kiosk' || what === 'lost') return what;
-  // Its shift counts, also where he had left by his phone just before; but not where that saw him come at its end.
-  const isShift = what === 'came' && left && isOfOneDay(came, left) && seenByPhone(left, events) !== 'came';
-  return isShift ? what : (seenByPhone(seen, events) ?? what);
-}
+  const byPhone = events.filter((one) => one.visit.witness === 'phone' && one.what !== 'lost');
+  const isBackBy = (until: number) =>
+    byPhone.some((one) => one.what === 'came' && came.at < one.seen.at && one.seen.at <= until);
+  // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
+  if (what === 'came' && left && isOfOneDay(came, left) && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
 
-function seenByPhone(moment: Seen, events: readonly Event<ToldVisit>[]) {
   const toldAt = ({ at, toldAt = at }: Seen) => toldAt;
-  const apartMs = ({ seen }: Event<ToldVisit>) => Math.abs(toldAt(seen) - toldAt(moment));
-  const [nearest] = events
-    .filter((one) => one.visit.witness === 'phone' && one.what !== 'lost' && apartMs(one) <= NOTICED_WITHIN_MS)
-    .sort((one, other) => apartMs(one) - apartMs(other));
-  return nearest?.what;
+  const apartMs = (one: Event<ToldVisit>) => Math.abs(toldAt(one.seen) - toldAt(seen));
+  const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
+  return nearest && apartMs(nearest) <= NOTICED_WITHIN_MS ? nearest.what : what;
 }
 
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
