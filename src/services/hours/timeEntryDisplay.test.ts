@@ -187,6 +187,15 @@ test.each<[string, DisplayTimeEntry[], object[], string[]]>([
     ['e1 not counted', 'x not counted', 'e1 not counted'],
   ],
   [
+    'all parts count of a visit that the office has divided',
+    [
+      server({ checkInOperationId: 'op-1', _id: 'morning' }),
+      server({ checkInOperationId: 'op-1', checkIn: NINE + HOUR }),
+    ],
+    [phone(synced)],
+    ['e1', 'morning'],
+  ],
+  [
     'another worker’s visit is another visit',
     [server({ workerId: 'ion', checkIn: NINE + 1 })],
     [phone()],

@@ -123,7 +123,10 @@ export function newestFirst<Row extends { checkIn?: unknown; date?: unknown }>(r
   return rows.sort((one, other) => timeOf(other) - timeOf(one));
 }
 
-/** Only where exactly one row of each side tells of the visit. */
+/**
+ * Only where exactly one row of each side tells of the visit. Of one that the office has divided, for hours that it had
+ * booked in between, the phone knows one part's id once all was sent.
+ */
 function pairVisits(
   server: DisplayTimeEntry[],
   canonical: AttendanceHistoryRow[],
@@ -148,7 +151,9 @@ function pairVisits(
   return new Map(
     candidates.flatMap(({ row, visits }) => {
       const [visit] = visits;
-      return visit && visits.length === 1 && claims.get(visit)!.length === 1 ? [[row, visit] as const] : [];
+      if (!visit || visits.length > 1) return [];
+      const isPart = !visit._isLocal && visit._id === row._id;
+      return isPart || claims.get(visit)!.length === 1 ? [[row, visit] as const] : [];
     }),
   );
 }
