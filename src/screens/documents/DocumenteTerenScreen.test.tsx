@@ -36,6 +36,7 @@ jest.spyOn(convex, 'query').mockImplementation((name, args) => {
   return isSilent ? silence() : Promise.resolve(answer(name, args) as never);
 });
 
+/** After `press` there would be nothing left to skip: it waits for the answer, in real time. */
 async function outwaitTheServer(): Promise<void> {
   await waitFor(() => expect(unanswered).toBe(1));
   unanswered = 0;
@@ -53,7 +54,7 @@ test('more signed documents join the list once each, also after a page that got 
   await screen.findByText('Mai multe documente');
 
   isSilent = true;
-  await press('Mai multe documente');
+  fireEvent.press(screen.getByRole('button', { name: 'Mai multe documente' }));
   await outwaitTheServer();
   await screen.findByText(NOT_LOADED);
   expect(screen.getAllByText('Deschide copia')).toHaveLength(2);
@@ -80,7 +81,7 @@ test('a silent server ends the wait for the list, and leaves a signature waiting
   fireEvent(pad, 'responderMove', { nativeEvent: { locationX: 1, locationY: 1 } });
   fireEvent(pad, 'responderRelease');
   fireEvent.press(screen.getByRole('checkbox'));
-  await press('Confirmă documentul');
+  fireEvent.press(screen.getByRole('button', { name: 'Confirmă documentul' }));
   await outwaitTheServer();
   await screen.findByText(/^Nu avem încă o confirmare de la server/);
   await screen.findByRole('button', { name: 'Verifică și retrimite confirmarea', disabled: false });
