@@ -63,6 +63,8 @@ async function recordOffline(): Promise<void> {
   await phone.openPath('/cantitati');
   await button(/^01\.02 /).waitFor();
   phone.control.network.disconnect();
+  // It moves the list down: a press would miss its line.
+  await shown('Fără semnal: articolele de pe');
   await phone.press(/^01\.02 /);
   await phone.page.getByLabel(/^Cantitatea în/).fill('3');
   await phone.press('Fă o poză');

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
-import { until } from '@simulator/testing/until';
+import { PATIENCE_MS, until } from '@simulator/testing/until';
 import { allowEverything, standOn } from '@simulator/testing/workersPhone';
 import type { Browser, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
@@ -28,8 +28,6 @@ const STARTS_AT = Date.parse(process.env.ORVANTA_TEST_TIME ?? '2026-06-16T02:30Z
 export const AWAY = { latitude: 44.3612, longitude: 26.0234 };
 
 const SCREEN = { width: 390, height: 844 };
-/** It ends what hangs: on a busy machine everything takes ten times as long. */
-const PATIENCE_MS = 180_000;
 const LOOK_AGAIN_MS = 50;
 const ROUND_MS = 15_000;
 

@@ -1,5 +1,5 @@
 /** It ends what hangs: on a busy machine everything takes ten times as long. */
-const PATIENCE_MS = 180_000;
+export const PATIENCE_MS = 180_000;
 const LOOK_AGAIN_MS = 20;
 
 /** Waits until the check no longer throws, and fails with its last complaint. */
