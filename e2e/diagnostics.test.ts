@@ -58,10 +58,8 @@ test('a phone that can write no file records attendance; the office learns when 
   expect(received(andrei)).toEqual([]);
 
   await phone.handTo(ion);
-  await phone.passUntil(async () => expect(await waitingOnThePhone()).toEqual([]));
-  const [incident, ...others] = received(ion);
-  expect([incident!.incidentId, others]).toEqual([incidentId, []]);
-  expect(incident!.occurrences).toBeGreaterThan(occurrences);
+  await phone.passUntil(() => expect(received(ion)[0]!.occurrences).toBeGreaterThan(occurrences));
+  expect(received(ion).map((incident) => incident.incidentId)).toEqual([incidentId]);
 
   const panel = await phone.browser.newPage({ viewport: { width: 1500, height: 1400 } });
   await panel.goto(phone.simulator.panelAddress);

@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { HttpClient } from '#platform/http';
 import { applyCaptureSkewToPayload, applyClockOffset, ServerTimeOffsetService } from './serverTimeOffsetService';
 
 const NOON = Date.UTC(2026, 5, 15, 12);
@@ -80,6 +81,19 @@ describe('the time of a real server', () => {
     expect(await service.refreshFromServerDateHeader(url, undefined, limitMs)).toBe(learned);
     expect(service.hasAnchor()).toBe(learned);
   });
+});
+
+test('the server’s time is not taken from an answer over which the phone has slept', async () => {
+  const { clocks, service } = phoneWithCore();
+  const client = (sleepsMs: number) =>
+    ({
+      request: async () => {
+        clocks.elapsed! += sleepsMs;
+        return { headers: { date: new Date(NOON).toUTCString() } };
+      },
+    }) as unknown as HttpClient;
+  expect(await service.refreshFromServerDateHeader('https://server', client(2 * MINUTE))).toBe(false);
+  expect(await service.refreshFromServerDateHeader('https://server', client(1000))).toBe(true);
 });
 
 test.each([

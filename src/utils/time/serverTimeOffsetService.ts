@@ -82,7 +82,10 @@ export class ServerTimeOffsetService {
   ): Promise<boolean> {
     if (!url) return false;
     try {
+      const askedAt = this.readElapsedTime();
       const { headers } = await client.request({ method: 'GET', url, timeoutMs });
+      // Android may have let the process sleep over the answer, for hours: all attendance would be moved by as much.
+      if (Number(this.readElapsedTime()) - Number(askedAt) > timeoutMs) return false;
       return this.setServerTime(Date.parse(headers.date ?? ''));
     } catch {
       return false;
