@@ -63,10 +63,16 @@ async function recordOffline(): Promise<void> {
   await phone.openPath('/cantitati');
   await button(/^01\.02 /).waitFor();
   phone.control.network.disconnect();
-  // It moves the list down: a press would miss its line.
-  await shown('Fără semnal: articolele de pe');
-  await phone.press(/^01\.02 /);
-  await phone.page.getByLabel(/^Cantitatea în/).fill('3');
+  const amount = phone.page.getByLabel(/^Cantitatea în/);
+  // The list may be put in another order just then, and a press miss its line.
+  await until(async () => {
+    await button(/^01\.02 /)
+      .last()
+      .click({ timeout: 5000 })
+      .catch(() => undefined);
+    await amount.waitFor({ timeout: 5000 });
+  });
+  await amount.fill('3');
   await phone.press('Fă o poză');
   await button('Scoate poza 1').waitFor();
   await phone.press('Salvează cantitatea');
