@@ -51,7 +51,10 @@ test('after a yes the visit stays its worker’s: a colleague inherits nothing, 
   await phone.signIn(ion);
   await part('home-ready-anchor').waitFor();
   const isWatched = async () =>
-    expect((await phone.control.attendanceCore.projection())?.activeSession?.workerId).toBe(ion);
+    expect(await phone.control.attendanceCore.projection()).toMatchObject({
+      activeSession: { workerId: ion },
+      trackingEnabled: true,
+    });
   await phone.passUntil(isWatched);
   phone.leave();
   await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]), 5 * MINUTE);
