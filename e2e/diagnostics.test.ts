@@ -43,9 +43,10 @@ test('a phone that can write no file records attendance; the office learns when 
 
   allow('denied');
   await hears({ reasonCode: 'permission_background_missing', status: 'open' });
-  const [{ incidentId, occurrences }] = received(ion) as [DiagnosticsIncident];
+  const [{ incidentId }] = received(ion) as [DiagnosticsIncident];
   allow('granted');
   await hears({ incidentId, status: 'resolved' });
+  const [{ occurrences }] = received(ion) as [DiagnosticsIncident];
 
   phone.control.network.disconnect();
   allow('denied');
