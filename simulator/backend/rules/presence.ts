@@ -65,11 +65,7 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
       last.lost = 'unseen';
       stretches.push({ from: seen.at, visits: [] });
     }
-    const current = stretches.at(-1);
-    if (!current || seen !== visit.came) continue;
-    current.visits.push(visit);
-    // The kiosk may have told of the arrival that the office has corrected.
-    if (seen.toldAt !== undefined && isSameMoment(seen.toldAt, current.from)) current.from = seen.at;
+    if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
   }
   // A departure by the kiosk that was an arrival is no visit of its own.
   return stretches.filter(({ visits, disputedBy }) => visits.length > 0 || disputedBy);
@@ -100,8 +96,7 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
   if (what === 'came' && left && isOfOneDay(came, left) && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
 
-  const toldAt = ({ at, toldAt = at }: Seen) => toldAt;
-  const apartMs = (one: Event<ToldVisit>) => Math.abs(toldAt(one.seen) - toldAt(seen));
+  const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
   return nearest && apartMs(nearest) <= NOTICED_WITHIN_MS ? nearest.what : what;
 }
@@ -120,6 +115,8 @@ function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, se
   const last = stretches.at(-1);
   if (!last || (what === 'lost' && isStillSeen(seen, last))) return;
   if (last.end && isAnswered(seen, last.end.at)) return;
+  // Nothing proves it, and he has come to another day's work since.
+  if (seen.isUnproven && last.from - visit.came.at >= NIGHT_MS) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isStillSeen(seen, last)) {
