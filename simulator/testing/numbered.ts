@@ -16,7 +16,8 @@ export function newPlayedPhoneFolder(): string {
 export function numbersToPlay(variable: string, usual: string): number[] {
   const ranges: string = process.env[variable] ?? usual;
   return ranges.split(',').flatMap((range) => {
-    const [first, last = first] = range.split('-').map(Number) as [number, number?];
+    const [first, last = first] = range.split('-').map((end) => Number.parseInt(end, 10)) as [number, number?];
+    if (!(first <= last)) throw new Error(`${variable}: "${range}" names no numbers. Write "17" or "1-40,52"`);
     return Array.from({ length: last - first + 1 }, (_, place) => first + place);
   });
 }
@@ -25,7 +26,7 @@ export function numbersToPlay(variable: string, usual: string): number[] {
 export async function playNumbered<Failure>(
   numbers: readonly number[],
   play: (number: number) => Promise<Failure | null>,
-  atOnce = Number(process.env.DISORDER_AT_ONCE ?? availableParallelism()),
+  atOnce = Number(process.env.DISORDER_AT_ONCE) || availableParallelism(),
 ): Promise<Failure[]> {
   const failures: Failure[] = [];
   const waiting = [...numbers];
