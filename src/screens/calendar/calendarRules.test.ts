@@ -71,11 +71,18 @@ test.each([
 test.each([
   ['of hours that only the phone has yet', [row({})], [], 'Încă neaprobate'],
   ['of approved hours whose visits are not loaded yet', [], [120], 'Aprobate pentru plată'],
+  ['of refused hours whose visits are not loaded yet', [], [0], 'Încă neaprobate'],
 ])('%s', (_, localEntries, approved, expected) => {
   const payrollDays = approved.map((minutes) => ({
     ...{ dayKey: '2026-06-10', status: 'ready', workedMinutes: minutes, payableMinutes: minutes },
   }));
-  const sources = { localEntries, localComplete: true, serverEntries: [], payrollDays, serverComplete: !approved[0] };
+  const sources = {
+    localEntries,
+    localComplete: true,
+    serverEntries: [],
+    payrollDays,
+    serverComplete: approved.length === 0,
+  };
   expect(approvalLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
 });
 

@@ -41,9 +41,9 @@ export function approvalLabel(day: WorkerCalendarDay): string {
   const { approvedHours, serverHours, serverComplete, serverEntries, payrollReview } = day;
   if (approvedHours === null)
     return serverHours === null && !serverComplete ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
+  if (approvedHours === 0) return 'Încă neaprobate';
   const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
-  if (!isUndecided) return 'Aprobate pentru plată';
-  return approvedHours > 0 ? 'Aprobate parțial' : 'Încă neaprobate';
+  return isUndecided ? 'Aprobate parțial' : 'Aprobate pentru plată';
 }
 
 /** Today, until the office has decided on all of it, and a night that still runs. */
