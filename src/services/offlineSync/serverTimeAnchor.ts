@@ -2,11 +2,20 @@ import { resolveConvexUrl } from '@/config/convexRuntime';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { attempt } from '@/utils/attempt';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { answerWithin } from '@/utils/timeLimit';
 
-/** The native core needs the server's time to know when a worker really came. */
+const WAIT_MS = 4000;
+/** By so much the time may be wrong that a slow phone or network learns. */
+const ANSWER_LIMIT_MS = 15_000;
+
+/** Without the server's time the native core records nobody. So a late answer counts, too, though nobody waits for it. */
 export async function anchorServerTime(): Promise<void> {
+  await answerWithin(learnServerTime(), WAIT_MS);
+}
+
+async function learnServerTime(): Promise<void> {
   const url = serverTimeOffsetService.hasAnchor() ? undefined : attempt(() => resolveConvexUrl().convexUrl);
-  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url);
+  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url, undefined, ANSWER_LIMIT_MS);
   const anchor = serverTimeOffsetService.getAnchorForNativePush();
   if (anchor) attendanceCoreModule.setServerTimeAnchor(anchor.serverWallMs, anchor.elapsedRealtimeMs);
 }
