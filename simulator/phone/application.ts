@@ -15,6 +15,7 @@ const LONGEST_WORK_MS = 600_000;
 /** Moving the time does not wait longer for one piece of work, but on a busy machine, where starting takes long, too. */
 const PATIENCE_MS = 2_000;
 const PATIENCE_IN_STARTS = 5;
+const LOOK_AGAIN_MS = 10;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;
@@ -115,6 +116,13 @@ export function createApplication(
     bringToFront();
   };
 
+  let answers: Promise<void> | null = null;
+  const untilAnswered = async () => {
+    while (host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false))) {
+      await wait(LOOK_AGAIN_MS, null, { ref: false });
+    }
+  };
+
   return {
     services: {
       links: {
@@ -156,9 +164,12 @@ export function createApplication(
       look();
     },
     wake,
-    /** Resolves when the work that the phone has started is done, or takes too long to wait for. */
+    /** Resolves when the work that the phone has started is done and all requests are answered, or it takes too long. */
     async settled() {
-      const fresh = [...work].filter((run) => !slowWork.has(run));
+      answers ??= untilAnswered().finally(() => {
+        answers = null;
+      });
+      const fresh = [answers, ...work].filter((run) => !slowWork.has(run));
       if (fresh.length === 0) return;
       const patience = Math.max(PATIENCE_MS, PATIENCE_IN_STARTS * lastStartTook);
       await Promise.race([Promise.allSettled(fresh), wait(patience, null, { ref: false })]);

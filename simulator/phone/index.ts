@@ -214,6 +214,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
         async advance(ms: number) {
           const left = time.countDown(Math.round(ms));
           leftToSkip = left;
+          await application.settled();
           // The end is reached by a step, never by waiting: only a step fires at once what is due by then.
           for (let isOver = Math.round(ms) <= 0; !isOver; ) {
             const [rest, untilDue] = [Math.max(1, Math.ceil(left())), time.nextDueIn()];

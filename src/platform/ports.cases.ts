@@ -497,6 +497,17 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     web.close();
   },
 
+  async 'time that is skipped uses up the time limit of no request that is answered'({ http }, phone) {
+    const web = createServer((_, response) => setTimeout(() => response.end('salut'), 50));
+    await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
+    const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+    const answer = http.request({ method: 'GET', url, timeoutMs: 10_000 });
+    await phone.time.advance(60_000);
+    expect((await answer).text).toBe('salut');
+    web.closeAllConnections();
+    web.close();
+  },
+
   async 'permissions are asked for twice at the most, and background location only after the foreground one'(
     { permissions },
     phone,

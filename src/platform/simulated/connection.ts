@@ -8,6 +8,9 @@ import type { WebSocketConstructor } from '../webSocket/webSocket.types';
  */
 export const STORAGE_ORIGIN = 'https://storage.orvanta.invalid';
 
+/** What the application has asked for and not been answered yet. */
+const requests = new Set<AbortController>();
+const calls = new Set<string>();
 let isCut = false;
 const cutListeners = new Set<() => void>();
 
@@ -16,6 +19,9 @@ export function followPhoneNetwork({ isConnected }: NetworkState): void {
   isCut = isConnected === false;
   if (isCut) for (const listener of [...cutListeners]) listener();
 }
+
+/** Whoever moves the time must not use up, in one moment, the time limit of a request that is under way. */
+export const awaitsAnswers = (): boolean => requests.size + calls.size > 0;
 
 function whenCut(listener: () => void): () => void {
   if (isCut) listener();
@@ -33,18 +39,38 @@ export const overPhoneNetwork =
     const stop = whenCut(cancel);
     const isStorage = request.url.startsWith(`${STORAGE_ORIGIN}/`);
     const url = isStorage ? backendAddress() + request.url.slice(STORAGE_ORIGIN.length) : request.url;
+    requests.add(abort);
     try {
       return await transport({ ...request, url, signal: abort.signal }, kind, onHead);
     } finally {
+      requests.delete(abort);
       stop();
     }
   };
+
+/** A change and its answer have the same number. So have the queries that are added and the first state that holds them. */
+function callIn(message: unknown): string | null {
+  const { requestId, newVersion, endVersion } = JSON.parse(String(message));
+  if (requestId !== undefined) return `call ${requestId}`;
+  const queries = newVersion ?? endVersion?.querySet;
+  return queries === undefined ? null : `queries ${queries}`;
+}
 
 export const socketOverPhoneNetwork = (Socket: WebSocketConstructor): WebSocketConstructor =>
   class extends Socket {
     constructor(url: string | URL, protocols?: string | string[]) {
       super(url, protocols);
       const stop = whenCut(() => this.close());
-      this.addEventListener('close', stop);
+      this.addEventListener('message', ({ data }) => calls.delete(callIn(data) ?? ''));
+      this.addEventListener('close', () => {
+        stop();
+        calls.clear();
+      });
+    }
+
+    override send(message: Parameters<WebSocket['send']>[0]): void {
+      const call = callIn(message);
+      if (call) calls.add(call);
+      super.send(message);
     }
   };

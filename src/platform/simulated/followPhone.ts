@@ -1,5 +1,5 @@
 import { offerBackKey } from './backKey';
-import { followPhoneNetwork } from './connection';
+import { awaitsAnswers, followPhoneNetwork } from './connection';
 import type { PhoneLink } from './phoneLink';
 import { followPhoneTime } from './time';
 
@@ -10,4 +10,5 @@ export function followPhone(link: PhoneLink): void {
   followPhoneNetwork(link.state.network);
   link.onState('network', followPhoneNetwork);
   link.answer('backKey', offerBackKey);
+  link.answer('awaitsAnswers', awaitsAnswers);
 }

@@ -162,6 +162,8 @@ export interface PhoneQuestions {
   presentNotification: { data: ShownNotification; answer: ForegroundPresentation };
   /** Answers whether the application took the key. */
   backKey: { data: null; answer: boolean };
+  /** Whether a request of the application is under way. */
+  awaitsAnswers: { data: null; answer: boolean };
   runTask: { data: { name: string; data: Record<string, unknown> }; answer: unknown };
 }
 

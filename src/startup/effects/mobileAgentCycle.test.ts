@@ -25,7 +25,17 @@ test('the agent wakes at the start, when the network is back, and once more afte
   expect(await wakesAfter(30_000, false, true)).toBe(2);
   expect(await wakesAfter(34_999, false, true)).toBe(3);
   expect(await wakesAfter(1)).toBe(4);
-  expect(await wakesAfter(0, false, true)).toBe(5);
+  // What was written while an exchange was under way must not wait until the worker opens the application again.
+  let end = (_: Awaited<ReturnType<typeof host.handleWake>>) => {};
+  wake.mockReturnValueOnce(
+    new Promise((done) => {
+      end = done;
+    }),
+  );
+  expect(await wakesAfter(40_000, false, true, false, true)).toBe(5);
+  end({ status: 'no_session' });
+  expect(await wakesAfter(0)).toBe(6);
+  expect(await wakesAfter(0, false, true)).toBe(7);
   stop!();
-  expect(await wakesAfter(60_000)).toBe(5);
+  expect(await wakesAfter(60_000)).toBe(7);
 });

@@ -3,7 +3,7 @@ import { network } from '#platform/network';
 import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
 import { consentOwner } from '@/store/authStore';
 import { waitForStoredSession } from '@/store/storedSession';
-import { singleFlight } from '@/utils/async';
+import { runOnceMoreWhenAsked } from '@/utils/async';
 import { type TimerHandle, timers } from '@/utils/time';
 import type { StartupEffect } from './runner';
 
@@ -21,7 +21,7 @@ export const runMobileAgent: StartupEffect = {
     if (!session.sessionToken) return undefined;
     const host = ensureMobileAgentRelease1Configured();
     let isStopped = false;
-    const cycle = singleFlight(async () => {
+    const cycle = runOnceMoreWhenAsked(async () => {
       await host.publishCapabilities().catch(() => undefined);
       await waitForStoredSession();
       if (!isStopped) await host.handleWake().catch(() => undefined);
