@@ -48,16 +48,19 @@ test('after a yes the visit stays its worker’s: a colleague inherits nothing, 
   await phone.pass(20 * MINUTE);
   expect([today(andrei), today(ion)]).toEqual([[], [visit]]);
 
+  // Only the server knows by now that he has agreed: he leaves before the core may watch him again.
+  phone.office.addFault({ target: '/consent/worker/check', fault: { do: 'fail' } });
   await phone.signIn(ion);
-  await part('home-ready-anchor').waitFor();
-  const isWatched = async () =>
-    expect(await phone.control.attendanceCore.projection()).toMatchObject({
-      activeSession: { workerId: ion },
-      trackingEnabled: true,
-    });
-  await phone.passUntil(isWatched);
   phone.leave();
-  await phone.passUntil(() => expect(today(ion)).toMatchObject([{ operationalState: 'closed' }]), 5 * MINUTE);
+  await part('tracking-consent-screen').waitFor();
+  phone.control.network.disconnect();
+  phone.office.liftFault();
+  await phone.consent();
+  await phone.page.getByText(/^Ai nevoie de internet/).waitFor();
+  await button('OK').click();
+  phone.control.network.connect();
+  const isLeftToPerson = { operationalState: 'closed', payrollStatus: 'blocked_review' };
+  await phone.passUntil(() => expect(today(ion)).toMatchObject([isLeftToPerson]), 5 * MINUTE);
   expect([today(andrei), today(ion)[0]!.checkIn]).toEqual([[], visit!.checkIn]);
 });
 

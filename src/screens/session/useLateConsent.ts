@@ -1,12 +1,15 @@
 import { router } from 'expo-router';
 import { useCallback, useEffect, useRef } from 'react';
+import { network } from '#platform/network';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { saysOffline } from '@/services/foundation/phoneOnline';
 import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 
 /**
- * Takes the worker on who was asked again only because his earlier answer took too long to load. To be told when he
- * answers anew: that leads on by itself.
+ * Takes the worker on who was asked again only because his earlier answer took too long to load. After a colleague has had
+ * the phone, the server alone knows it, and nothing watches him before: it is asked whenever there may be a network. To be
+ * told when he answers anew: that leads on by itself.
  */
 export function useLateConsent(): () => void {
   const isCurrent = useWorkerPrivateSessionCurrent();
@@ -15,6 +18,18 @@ export function useLateConsent(): () => void {
       !mustChooseAttendance({ hasTrackingConsent, workerNoticeState: workerNotice?.state ?? null }),
   );
   const mayComeLate = useRef(!isGiven);
+  useEffect(() => {
+    if (isGiven) return undefined;
+    return network.subscribe((state) => {
+      if (saysOffline(state)) return;
+      // What he answered without a network has led nowhere.
+      mayComeLate.current = true;
+      useAuthStore
+        .getState()
+        .loadTrackingConsent()
+        .catch(() => undefined);
+    });
+  }, [isGiven]);
   useEffect(() => {
     if (isGiven && mayComeLate.current && isCurrent()) router.replace('/');
   }, [isGiven, isCurrent]);

@@ -38,6 +38,7 @@ beforeEach(() => {
     user,
     hasTrackingConsent: false,
     setTrackingConsent,
+    loadTrackingConsent: async () => undefined,
   });
 });
 
