@@ -39,9 +39,8 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
 
 export function approvalLabel(day: WorkerCalendarDay): string {
   const { approvedHours, serverHours, serverComplete, serverEntries, payrollReview } = day;
-  if (approvedHours === null)
-    return serverHours === null && !serverComplete ? 'Aprobarea indisponibilă' : 'Încă neaprobate';
-  if (approvedHours === 0) return 'Încă neaprobate';
+  if (approvedHours === null && serverHours === null && !serverComplete) return 'Aprobarea indisponibilă';
+  if (!approvedHours) return 'Încă neaprobate';
   const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
   return isUndecided ? 'Aprobate parțial' : 'Aprobate pentru plată';
 }

@@ -7,9 +7,9 @@ import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 
 /**
- * Takes the worker on who was asked again only because his earlier answer took too long to load. After a colleague has had
- * the phone, the server alone knows it, and nothing watches him before: it is asked whenever there may be a network. To be
- * told when he answers anew: that leads on by itself.
+ * Takes the worker on who was asked again only because his earlier answer took too long to load. Where a colleague has had
+ * the phone since, the server alone knows that answer, and until it is loaded nobody sees him leave: so the server is asked
+ * whenever there may be a network. To be told when he answers anew: that leads on by itself.
  */
 export function useLateConsent(): () => void {
   const isCurrent = useWorkerPrivateSessionCurrent();

@@ -5,8 +5,6 @@ import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { answerWithin } from '@/utils/timeLimit';
 
 const WAIT_MS = 4000;
-/** By so much the time may be wrong that a slow phone or network learns. */
-const ANSWER_LIMIT_MS = 15_000;
 
 /** Without the server's time the native core records nobody. So a late answer counts, too, though nobody waits for it. */
 export async function anchorServerTime(): Promise<void> {
@@ -15,7 +13,7 @@ export async function anchorServerTime(): Promise<void> {
 
 async function learnServerTime(): Promise<void> {
   const url = serverTimeOffsetService.hasAnchor() ? undefined : attempt(() => resolveConvexUrl().convexUrl);
-  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url, undefined, ANSWER_LIMIT_MS);
+  if (url) await serverTimeOffsetService.refreshFromServerDateHeader(url);
   const anchor = serverTimeOffsetService.getAnchorForNativePush();
   if (anchor) attendanceCoreModule.setServerTimeAnchor(anchor.serverWallMs, anchor.elapsedRealtimeMs);
 }

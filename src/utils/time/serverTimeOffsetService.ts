@@ -4,7 +4,8 @@ import { readKeptServerTime, readUptime } from './uptime';
 
 export * from './captureSkew';
 
-const DATE_REQUEST_TIMEOUT_MS = 4000;
+/** By so much the time may be wrong that a slow phone or network learns. */
+const DATE_REQUEST_TIMEOUT_MS = 15_000;
 
 /** The server's wall time, tied to the clock that only moves forward while the phone runs. */
 interface ServerTimeAnchor {
