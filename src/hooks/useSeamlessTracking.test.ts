@@ -4,12 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { standOn } from '@simulator/testing/workersPhone';
 import { ConvexClient } from 'convex/browser';
 import { createElement } from 'react';
 import { create, type ReactTestRenderer } from 'react-test-renderer';
 import { webSocket } from '#platform/webSocket';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { awaitsAnswers } from '@/platform/simulated/connection';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -96,9 +98,12 @@ async function signIn(workerId: string): Promise<void> {
   await setTrackingConsent(true, '1');
 }
 
-/** Resolves once the core has been left alone for a while: in turns, since a busy machine can sleep through one pause. */
+/**
+ * Resolves once the core has been left alone for a while, and no answer is awaited that may have it configured anew: in
+ * turns, since a busy machine can sleep through one pause.
+ */
 async function settled(): Promise<void> {
-  for (let before = -1; before !== told.length; ) {
+  for (let before = -1; before !== told.length || awaitsAnswers(); ) {
     before = told.length;
     for (let turn = 0; turn < 25; turn += 1) await pause(10);
   }
@@ -182,7 +187,7 @@ describe.each(MOMENTS)('in the middle of a configuration (%s, call %i)', (at, nt
     stopTracking();
     startTracking();
     await settled();
-    expect({ config, ...rest }).toEqual(await coreRuntime());
+    await until(async () => expect(await coreRuntime()).toEqual({ config, ...rest }));
   });
 
   test('the worker signs out, on a slow phone', async () => {
@@ -213,7 +218,7 @@ describe.each(MOMENTS)('in the middle of a configuration (%s, call %i)', (at, nt
     stopTracking();
     startTracking();
     await settled();
-    expect(runtime).toEqual(await coreRuntime());
+    await until(async () => expect(await coreRuntime()).toEqual(runtime));
   });
 });
 
