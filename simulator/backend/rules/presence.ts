@@ -116,7 +116,8 @@ function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, se
   if (!last || (what === 'lost' && isStillSeen(seen, last))) return;
   if (last.end && isAnswered(seen, last.end.at)) return;
   // Nothing proves it, and he has come to another day's work since.
-  if (seen.isUnproven && last.from - visit.came.at >= NIGHT_MS) return;
+  const awaySince = Math.max(visit.came.at, stretches.at(-2)?.end?.at ?? 0);
+  if (seen.isUnproven && last.from - awaySince >= NIGHT_MS) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isStillSeen(seen, last)) {
