@@ -86,6 +86,14 @@ test.each(['no-preference', 'reduce'] as const)(
   },
 );
 
+test('a sheet is pulled away on a phone so slow that it sees the whole way at once', async () => {
+  await openKit();
+  await button('Foaie').click();
+  const title = page.getByRole('heading', { name: 'Ziua de ieri' });
+  await drag(title, { x: 0, y: 160 }, 1);
+  await title.waitFor({ state: 'detached' });
+});
+
 test('a question lies above the sheet that asks it, and Escape answers only the question', async () => {
   await openKit();
   await button('Foaie cu formular').click();

@@ -12,6 +12,8 @@ const PAGE = `<!doctype html>
     <title>Orvanta · kit</title>
     <style>
       html, body { margin: 0; background: #070b0a; color-scheme: dark; font-synthesis: none; }
+      /* As on a phone, where a finger that drags selects no text: a browser takes the drag away for it. */
+      body { user-select: none; }
     </style>
   </head>
   <body>

@@ -39,18 +39,20 @@ export function useDownwardSwipe({
 
   const [gesture] = useState(() => {
     let scrolledBy = 0;
+    // `dy` begins anew once the sheet has the swipe. On a slow phone most of the way can lie before that.
+    let pulledBefore = 0;
     const release = (swipe?: PanResponderGestureState) => {
-      const isAway = !!swipe && (swipe.dy > CLOSE_DISTANCE || swipe.vy > CLOSE_SPEED);
+      const isAway = !!swipe && (pulledBefore + swipe.dy > CLOSE_DISTANCE || swipe.vy > CLOSE_SPEED);
       if (isAway && latest.current.isEnabled) latest.current.onSwipedAway();
       else Animated.spring(offset, { toValue: 0, ...onUiThread }).start();
     };
     return {
       panHandlers: PanResponder.create({
-        onMoveShouldSetPanResponder: (_event, { dy }) =>
-          latest.current.isEnabled && dy > CLAIM_AFTER && scrolledBy <= 0,
-        onPanResponderMove: (_event, { dy }) => {
-          if (dy > 0) offset.setValue(dy);
+        onMoveShouldSetPanResponder: (_event, { dy }) => {
+          pulledBefore = dy;
+          return latest.current.isEnabled && dy > CLAIM_AFTER && scrolledBy <= 0;
         },
+        onPanResponderMove: (_event, { dy }) => offset.setValue(Math.max(0, pulledBefore + dy)),
         onPanResponderRelease: (_event, swipe) => release(swipe),
         onPanResponderTerminate: () => release(),
       }).panHandlers,
