@@ -233,7 +233,7 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await isListed();
   await press('Calendarul lunii — toate zilele colorate');
   await labelled(`Azi · aprobate: ${hours}`).waitFor();
-  expect(await text(/verific|clarific/i).count()).toBe(0);
+  await text(/verific|clarific/i).waitFor({ state: 'hidden' });
 
   control.network.disconnect();
   await phone.kill();

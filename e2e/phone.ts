@@ -81,8 +81,9 @@ export class BrowserPhone {
     const shown = await this.page.locator('body').innerText({ timeout: 10_000 }).catch(String);
     const requests = this.office.readJournal().slice(-10);
     const lines = requests.map(({ name, outcome }) => `${name}: ${outcome}`);
+    const visits = await this.ledger().then(({ entries }) => JSON.stringify(entries.slice(0, 3), null, 2), String);
     process.stderr.write(
-      `\nThe phone's screen when "${during}" failed:\n${shown}\n\nLast requests:\n${lines.join('\n')}\n`,
+      `\nThe phone's screen when "${during}" failed:\n${shown}\n\nLast requests:\n${lines.join('\n')}\n\nNewest visits on the phone:\n${visits}\n`,
     );
   };
 

@@ -80,6 +80,7 @@ function watchLedger(reload: () => void): () => void {
         status.criticalPendingCount,
         status.offlineV2NeedsReviewCount,
         status.offlineV2DeadLetterCount,
+        status.takenFromCore,
       ]),
     ),
     appState.subscribe((state) => {
@@ -88,10 +89,7 @@ function watchLedger(reload: () => void): () => void {
     onDayChange(onChange),
   ];
   if (isMobileNativeAttendanceAuthorityActive()) {
-    const onSnapshot = (snapshot: AttendanceCoreSnapshot) => {
-      noteCore(transitionOf(snapshot));
-      if (snapshot.materializedRows > 0) onChange();
-    };
+    const onSnapshot = (snapshot: AttendanceCoreSnapshot) => noteCore(transitionOf(snapshot));
     stops.push(
       attendanceCoreSnapshotCoordinator.subscribe({ subscriberId: `local-history-${crypto.randomUuid()}`, onSnapshot }),
     );

@@ -54,6 +54,8 @@ export interface SyncStatus {
   offlineV2NeedsReviewCount: number;
   /** Attendance that the server takes only from a newer version. */
   waitingForUpdateCount: number;
+  /** Rows of the native core that the ledger has taken over since the start. As much waits to be sent as before. */
+  takenFromCore: number;
   offlineCapacityBudget: OfflineCapacityBudget;
 }
 
@@ -103,6 +105,7 @@ export function createInitialStatus(): SyncStatus {
     offlineV2DeadLetterCount: 0,
     offlineV2NeedsReviewCount: 0,
     waitingForUpdateCount: 0,
+    takenFromCore: 0,
     offlineCapacityBudget: createEmptyCapacityBudget(),
   };
 }

@@ -11,17 +11,19 @@ import {
   workerConfiguration,
   workingPhone,
 } from '@simulator/testing/attendanceCore';
+import { until } from '@simulator/testing/until';
 import type { NativeOutboxAck } from '#platform/attendanceCore';
 import { OfflineV2StorageFullError, offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { prepareOfficialAttendanceTables } from '@/database/offlineV2/officialAttendanceMirrorRepository/schema';
 import { SCHEMA_META_KEYS } from '@/database/offlineV2/schemaMeta';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { onBoard, signIn, signOut } from '@/services/attendanceCore/testing';
+import { createLocalAttendanceHistory } from '@/services/hours/localAttendanceHistory';
 import { interruptForgottenVisit } from '@/services/sessionAuthority/forgottenVisit';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import type { OfflineSyncService } from '../offlineSyncService';
+import { type OfflineSyncService, offlineSyncService } from '../offlineSyncService';
 import { isOfflineV2LocalAuthorityAttendance } from '../outboxDrain/receiptErrors';
 import type { MaterializationOptions } from '.';
 import {
@@ -55,6 +57,20 @@ test('a native working day becomes one visit, and the core hears of it', async (
   expect(await visitsInLedger()).toMatchObject([{ state: 'closed', operations: 'checkin_create,checkout_update' }]);
   expect(await unresolved()).toEqual([]);
   expect(engine.updatePendingCounts).toHaveBeenCalledTimes(1);
+});
+
+test('the open list of his visits shows the day that somebody else took over from the core', async () => {
+  work(current.phone);
+  const { criticalPendingCount } = await offlineSyncService.refreshPendingStatus();
+  const dateKey = toRomaniaDateKey(CAME);
+  const history = createLocalAttendanceHistory();
+  const stop = history.follow('day', { ...WORKER, fromDateKey: dateKey, throughDateKey: dateKey });
+  await until(() => expect(history.stateOf('day')).toMatchObject({ loaded: true, page: { rows: [] } }));
+
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
+  expect(offlineSyncService.getStatus()).toMatchObject({ criticalPendingCount });
+  await until(() => expect(history.stateOf('day').page.rows).toMatchObject([{ checkIn: CAME }]));
+  stop();
 });
 
 async function loseLedger(): Promise<void> {

@@ -86,7 +86,9 @@ export async function materializeNativeAttendanceOutboxRow(
   const identity = resolveRowIdentity(engine, row, payload, await isInKioskCustody(engine, row));
   const work: RowToCommit = { engine, store, row, payload, identity, options, lostVisitByKiosk: null };
   if (identity.action !== 'checkin') work.lostVisitByKiosk = await takeBackLostVisit(work);
-  return await COMMITS[identity.action](work);
+  const result = await COMMITS[identity.action](work);
+  if (result.pushed) engine.status.takenFromCore += 1;
+  return result;
 }
 
 const WAITS_FOR_OPEN_VISIT = 'native_outbox_lost_visit_waits_for_open_one';
