@@ -497,13 +497,14 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     web.close();
   },
 
-  async 'time that is skipped uses up the time limit of no request that is answered'({ http }, phone) {
+  async 'time that is skipped uses up the time limit of no request that is answered'({ clock, http }, phone) {
     const web = createServer((_, response) => setTimeout(() => response.end('salut'), 50));
     await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
     const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
-    const answer = http.request({ method: 'GET', url, timeoutMs: 10_000 });
+    const answer = http.request({ method: 'GET', url }).then(({ text }) => text);
+    const limit = new Promise((end) => clock.setTimeout(() => end('too late'), 10_000));
     await phone.time.advance(60_000);
-    expect((await answer).text).toBe('salut');
+    expect(await Promise.race([answer, limit])).toBe('salut');
     web.closeAllConnections();
     web.close();
   },

@@ -6,7 +6,6 @@ import { readLedger } from '@simulator/panel/ledger';
 import type { PhoneControl } from '@simulator/phone';
 import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
 import { loseEverySecondReceipt } from '@simulator/testing/lostReceipts';
-import { PATIENCE_MS, until } from '@simulator/testing/until';
 import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
 
 const MINUTE = 60_000;
@@ -86,12 +85,13 @@ const ledger = () => readLedger(join(folder, 'phone'));
 const isWrittenDown = async () => (await phone.attendanceCore.outbox())!.length === 0;
 const isSent = async () => (await isWrittenDown()) && (await ledger()).outbox.every(({ state }) => state === 'done');
 
-/** On a busy machine a process is stopped for taking too long, and another one has to go on with its work. */
+/**
+ * Within half a day. It takes minutes, but on a busy machine a process is stopped for taking too long, and another one has
+ * to go on with its work.
+ */
 async function passUntil(isSo: () => Promise<boolean>): Promise<void> {
-  await until(async () => {
-    if (!(await isSo())) await phone.time.advance(15 * MINUTE);
-    expect(await isSo()).toBe(true);
-  }, 2 * PATIENCE_MS);
+  for (let quarter = 0; quarter < 48 && !(await isSo()); quarter += 1) await phone.time.advance(15 * MINUTE);
+  expect(await isSo()).toBe(true);
 }
 
 const visitsOnServer = () =>

@@ -8,9 +8,11 @@ import type { WebSocketConstructor } from '../webSocket/webSocket.types';
  */
 export const STORAGE_ORIGIN = 'https://storage.orvanta.invalid';
 
-/** What the application has asked for and not been answered yet. */
-const requests = new Set<AbortController>();
-const calls = new Set<string>();
+/** What the application has asked for and not been answered yet, and since when. */
+const requests = new Map<AbortController, number>();
+const calls = new Map<string, number>();
+/** An answer can be lost: nobody waits for ever. */
+const LONGEST_WAIT_MS = 2_000;
 let isCut = false;
 const cutListeners = new Set<() => void>();
 
@@ -21,7 +23,8 @@ export function followPhoneNetwork({ isConnected }: NetworkState): void {
 }
 
 /** Whoever moves the time must not use up, in one moment, the time limit of a request that is under way. */
-export const awaitsAnswers = (): boolean => requests.size + calls.size > 0;
+export const awaitsAnswers = (): boolean =>
+  [...requests.values(), ...calls.values()].some((since) => performance.now() - since < LONGEST_WAIT_MS);
 
 function whenCut(listener: () => void): () => void {
   if (isCut) listener();
@@ -39,7 +42,7 @@ export const overPhoneNetwork =
     const stop = whenCut(cancel);
     const isStorage = request.url.startsWith(`${STORAGE_ORIGIN}/`);
     const url = isStorage ? backendAddress() + request.url.slice(STORAGE_ORIGIN.length) : request.url;
-    requests.add(abort);
+    requests.set(abort, performance.now());
     try {
       return await transport({ ...request, url, signal: abort.signal }, kind, onHead);
     } finally {
@@ -70,7 +73,7 @@ export const socketOverPhoneNetwork = (Socket: WebSocketConstructor): WebSocketC
 
     override send(message: Parameters<WebSocket['send']>[0]): void {
       const call = callIn(message);
-      if (call) calls.add(call);
+      if (call) calls.set(call, performance.now());
       super.send(message);
     }
   };

@@ -54,7 +54,7 @@ export interface SyncStatus {
   offlineV2NeedsReviewCount: number;
   /** Attendance that the server takes only from a newer version. */
   waitingForUpdateCount: number;
-  /** Rows of the native core that the ledger has taken over since the start. As much waits to be sent as before. */
+  /** Rows of the native core that the ledger has taken over since the start, which changes no other count here. */
   takenFromCore: number;
   offlineCapacityBudget: OfflineCapacityBudget;
 }
