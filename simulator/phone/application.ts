@@ -116,7 +116,6 @@ export function createApplication(
     bringToFront();
   };
 
-  let answers: Promise<void> | null = null;
   const untilAnswered = async () => {
     while (host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false))) {
       await wait(LOOK_AGAIN_MS, null, { ref: false });
@@ -166,13 +165,9 @@ export function createApplication(
     wake,
     /** Resolves when the work that the phone has started is done and all requests are answered, or it takes too long. */
     async settled() {
-      answers ??= untilAnswered().finally(() => {
-        answers = null;
-      });
-      const fresh = [answers, ...work].filter((run) => !slowWork.has(run));
-      if (fresh.length === 0) return;
+      const fresh = [...work].filter((run) => !slowWork.has(run));
       const patience = Math.max(PATIENCE_MS, PATIENCE_IN_STARTS * lastStartTook);
-      await Promise.race([Promise.allSettled(fresh), wait(patience, null, { ref: false })]);
+      await Promise.race([Promise.allSettled([untilAnswered(), ...fresh]), wait(patience, null, { ref: false })]);
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {

@@ -498,9 +498,11 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
   },
 
   async 'time that is skipped uses up the time limit of no request that is answered'({ clock, http }, phone) {
-    const web = createServer((_, response) => setTimeout(() => response.end('salut'), 50));
+    const web = createServer(({ url }, response) => url === '/lost' || setTimeout(() => response.end('salut'), 50));
     await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
     const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+    http.request({ method: 'GET', url: `${url}/lost` }).catch(() => undefined);
+    await phone.time.advance(1);
     const answer = http.request({ method: 'GET', url }).then(({ text }) => text);
     const limit = new Promise((end) => clock.setTimeout(() => end('too late'), 10_000));
     await phone.time.advance(60_000);

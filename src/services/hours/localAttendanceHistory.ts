@@ -1,12 +1,6 @@
 import { appState } from '#platform/appState';
-import { crypto } from '#platform/crypto';
 import { findOfflineV2Store } from '@/database/findLedger';
 import type { AttendanceHistoryRow, AttendanceHistoryScope, OpenCanonicalSession } from '@/database/offlineV2';
-import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
-import {
-  type AttendanceCoreSnapshot,
-  attendanceCoreSnapshotCoordinator,
-} from '@/services/attendanceCore/snapshotCoordinator';
 import { PagedList } from '@/services/foundation/pagedList';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -69,7 +63,7 @@ function watchLedger(reload: () => void): () => void {
       reload();
     }, RELOAD_DELAY_MS);
   };
-  const [noteSession, noteSync, noteCore] = [whenOther(onChange), whenOther(onChange), whenOther(onChange)];
+  const [noteSession, noteSync] = [whenOther(onChange), whenOther(onChange)];
   const stops = [
     timeTrackingService.subscribe((session) =>
       noteSession([session?.workerId, session?.offlineV2EntryId, session?.projectId, session?.checkInTime]),
@@ -88,12 +82,6 @@ function watchLedger(reload: () => void): () => void {
     }),
     onDayChange(onChange),
   ];
-  if (isMobileNativeAttendanceAuthorityActive()) {
-    const onSnapshot = (snapshot: AttendanceCoreSnapshot) => noteCore(transitionOf(snapshot));
-    stops.push(
-      attendanceCoreSnapshotCoordinator.subscribe({ subscriberId: `local-history-${crypto.randomUuid()}`, onSnapshot }),
-    );
-  }
   return () => {
     for (const stop of stops) stop();
     timers.clearTimeout(timer);
@@ -109,21 +97,4 @@ function whenOther(run: () => void): (facts: unknown[]) => void {
     noted = text;
     if (isOther) run();
   };
-}
-
-function transitionOf({ projection }: AttendanceCoreSnapshot): unknown[] {
-  const { activeSession: session, activeSessionState, recentTransition: transition } = projection ?? {};
-  return [
-    session?.companyId,
-    session?.workerId,
-    session?.sessionId,
-    session?.localEntryId,
-    session?.startedAt,
-    session?.projectId,
-    session?.operationalState,
-    activeSessionState,
-    transition?.operationId,
-    transition?.transitionId,
-    transition?.eventType,
-  ];
 }
