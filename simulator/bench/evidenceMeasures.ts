@@ -59,8 +59,13 @@ async function drain(ledger: SqliteConnection, cost: Cost): Promise<void> {
   putInPlace(ledger);
   const upload = async () => ({ ok: true, status: 200 });
   const service = new GpsArchiveUploadService({ store: offlineV2Store, remote, upload });
+  const auth = captureDiagnosticsAuth()!;
   cost.ms += await timeOf(async () => {
-    const { verifiedPoints, error } = await service.drain({ ...captureDiagnosticsAuth()!, localSessionId: 'bench' });
+    const { verifiedPoints, error } = await service.drain({
+      ...auth,
+      sessionToken: auth.token()!,
+      localSessionId: 'bench',
+    });
     if (verifiedPoints === 0) throw new Error(`Nothing could be archived: ${error}`);
     cost.points += verifiedPoints;
   });

@@ -4,7 +4,7 @@ import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Button } from './Button';
@@ -27,7 +27,7 @@ export function WorkerHistorySessionBoundary({
 }: WorkerHistorySessionBoundaryProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const key = useAuthStore(workerPrivateSessionKey);
+  const key = useAuthStore(signInKey);
   const isLoading = useAuthStore((state) => state.isLoading);
   if (key) return <Fragment key={key}>{children}</Fragment>;
   return (

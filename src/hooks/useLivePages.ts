@@ -1,32 +1,39 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
+import { useLatest } from './useLatest';
+import { useSessionCredentials } from './useSessionCredentials';
 
 const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false, error: null };
 const ASKED = { ...NOT_ASKED, isLoading: true };
 
-/** Follows a list that the backend answers page by page; without arguments it is not asked for. */
+/** Follows a list that the backend answers the signed-in worker page by page; without arguments it is not asked for. */
 export function useLivePages<Row>(
   name: string,
   args: BackendArguments | null,
   pageSize: number,
 ): LivePagesState<Row> & { loadMore(): void /** Begins anew with the first page. */; retry(): void } {
+  const { owner, sessionToken } = useSessionCredentials();
   const [tries, setTries] = useState(0);
-  const question = args && JSON.stringify([name, args, tries]);
+  const question = args && sessionToken && JSON.stringify([name, args, tries, owner]);
   const [latest, setLatest] = useState<{ question: string; state: LivePagesState<Row> } | null>(null);
   const pages = useRef<LivePages<Row> | null>(null);
+  const rowsShown = useLatest(latest?.question === question ? latest.state.rows.length : 0);
 
   useEffect(() => {
     if (question === null) return;
     const [askedName, askedArgs] = JSON.parse(question) as [string, BackendArguments];
-    const asked = new LivePages<Row>(askedName, askedArgs, (state) => setLatest({ question, state }));
+    const asked = new LivePages<Row>(askedName, { ...askedArgs, sessionToken }, (state) =>
+      // Under a renewed token the list is asked for again behind the rows that stand.
+      setLatest((last) => (state.isLoading && last?.question === question ? last : { question, state })),
+    );
     pages.current = asked;
-    asked.loadMore(pageSize);
+    asked.loadMore(Math.max(pageSize, rowsShown.current));
     return () => {
       pages.current = null;
       asked.stop();
     };
-  }, [question, pageSize]);
+  }, [question, sessionToken, pageSize, rowsShown]);
 
   const loadMore = useCallback(() => pages.current?.loadMore(pageSize), [pageSize]);
   const retry = useCallback(() => setTries((count) => count + 1), []);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
+import { useSessionCredentials } from './useSessionCredentials';
 
 export interface LiveAnswer<Answer> {
   /** Undefined while none has arrived. */
@@ -20,7 +21,17 @@ function read<Answer>(watch: BackendWatch<Answer>): LiveAnswer<Answer> {
 
 /** Follows a query of the backend while the component is shown; without arguments the query is not sent. A new `attempt` asks anew. */
 export function useLiveQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
-  const question = args && JSON.stringify([name, args, attempt]);
+  return useFollowedQuery(args && JSON.stringify([name, args, attempt]), null);
+}
+
+/** The same as the signed-in worker; nobody else's answer is ever shown, and nothing is asked while he has no session. */
+export function useWorkerQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
+  const { owner, sessionToken } = useSessionCredentials();
+  return useFollowedQuery(args && sessionToken && JSON.stringify([name, args, attempt, owner]), sessionToken);
+}
+
+/** A renewed token asks again, and the answer that stands is shown until the next one arrives. */
+function useFollowedQuery<Answer>(question: string | null, sessionToken: string | null): LiveAnswer<Answer> {
   const [latest, setLatest] = useState<{ question: string | null; received: LiveAnswer<Answer> }>({
     question: null,
     received: NOT_ASKED,
@@ -28,9 +39,13 @@ export function useLiveQuery<Answer>(name: string, args: BackendArguments | null
 
   useEffect(() => {
     if (question === null) return;
-    const [askedName, askedArgs] = JSON.parse(question) as [string, BackendArguments];
-    const watch = convex.watchQuery<Answer>(askedName, askedArgs);
-    const update = () => setLatest({ question, received: read(watch) });
+    const [name, args] = JSON.parse(question) as [string, BackendArguments];
+    const watch = convex.watchQuery<Answer>(name, sessionToken === null ? args : { ...args, sessionToken });
+    const update = () => {
+      const received = read(watch);
+      const isSilent = received.answer === undefined && received.error === undefined;
+      setLatest((last) => (isSilent && last.question === question ? last : { question, received }));
+    };
     const stop = watch.onUpdate(update);
     update();
     return () => {
@@ -38,7 +53,7 @@ export function useLiveQuery<Answer>(name: string, args: BackendArguments | null
       // Whoever asks again is to hear the server, not this failure.
       setLatest((last) => (last.received.error === undefined ? last : { question: null, received: NOT_ASKED }));
     };
-  }, [question]);
+  }, [question, sessionToken]);
 
   // The answer to an earlier question may be another worker's.
   return latest.question === question ? latest.received : NOT_ASKED;

@@ -12,30 +12,27 @@ beforeEach(() => {
   signIn(ION);
 });
 
-test.each<[string, () => void, { isCurrent: boolean; isSameSignIn: boolean }]>([
-  ['nothing happened', () => undefined, { isCurrent: true, isSameSignIn: true }],
-  [
-    'his token was renewed',
-    () => useAuthStore.setState({ sessionToken: 'renewed' }),
-    { isCurrent: false, isSameSignIn: true },
-  ],
-  ['he has signed in anew', () => signIn({ ...ION, sessionGeneration: 4 }), { isCurrent: false, isSameSignIn: false }],
-  ['a colleague has signed in', () => signIn(ANDREI), { isCurrent: false, isSameSignIn: false }],
-  ['another firm has him now', () => signIn({ ...ION, companyId: 'beta' }), { isCurrent: false, isSameSignIn: false }],
-  ['he has signed out', signOut, { isCurrent: false, isSameSignIn: false }],
-])("what began under a worker's session knows that %s", (_, happen, expected) => {
-  const session = captureSession();
-  happen();
-  expect({ isCurrent: session.isCurrent(), isSameSignIn: session.isSameSignIn() }).toEqual(expected);
-});
+test.each<[string, () => void, boolean]>([
+  ['his token was renewed', () => useAuthStore.setState({ sessionToken: 'renewed' }), true],
+  ['he has signed in anew', () => signIn({ ...ION, sessionGeneration: 4 }), false],
+  ['a colleague has signed in', () => signIn(ANDREI), false],
+  ['another firm has him now', () => signIn({ ...ION, companyId: 'beta' }), false],
+  ['he has signed out', signOut, false],
+])(
+  'what began for a worker goes on, and carries the token of the moment, only while he stays: %s',
+  (_, happen, stays) => {
+    const session = captureSession();
+    happen();
+    const { sessionToken } = useAuthStore.getState();
+    expect([session.isCurrent(), session.token()]).toEqual([stays, stays ? sessionToken : null]);
+  },
+);
 
 test('what belongs to nobody is nobody’s, also while nobody is signed in', () => {
   expect([isSignedIn(NOBODY), isSignedIn(null)]).toEqual([false, false]);
   signOut();
   const session = captureSession();
-  expect([isSignedIn(NOBODY), isSignedIn(null), maySend(NOBODY), session.isCurrent(), session.isSameSignIn()]).toEqual(
-    Array(5).fill(false),
-  );
+  expect([isSignedIn(NOBODY), isSignedIn(null), maySend(NOBODY), session.isCurrent()]).toEqual(Array(4).fill(false));
 });
 
 test.each([

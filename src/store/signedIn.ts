@@ -14,9 +14,8 @@ export function isRealWorker(workerId: string | null): workerId is string {
   return workerId !== null && !workerId.startsWith('demo-');
 }
 
-/** A session by its worker, its sign-in and its token. */
-export interface SessionScope extends SessionOwner {
-  sessionToken: string | null;
+/** One person's time on this phone: from his sign-in to his sign-out, however often the server renews his token. */
+export interface SignIn extends SessionOwner {
   /** Null for a session of the first versions, which counted no sign-ins. */
   sessionGeneration: number | null;
 }
@@ -32,44 +31,38 @@ export function isSignedIn(owner: SessionOwner | null | undefined): boolean {
   return isSameOwner(owner, readSignedInWorker());
 }
 
-function isSameSignIn(one: SessionScope, other: SessionScope): boolean {
+/** What belongs to nobody is never the same. */
+export function isSameSignIn(one: SignIn | null | undefined, other: SignIn | null | undefined): boolean {
   return (
-    one.workerId !== null &&
-    one.workerId === other.workerId &&
-    one.companyId === other.companyId &&
-    one.sessionGeneration === other.sessionGeneration
+    Boolean(one?.workerId) &&
+    one?.workerId === other?.workerId &&
+    one?.companyId === other?.companyId &&
+    one?.sessionGeneration === other?.sessionGeneration
   );
-}
-
-/** A renewed token is another session, also for the same worker. */
-export function isSameSession(one: SessionScope | null | undefined, other: SessionScope | null | undefined): boolean {
-  return Boolean(one && other && isSameSignIn(one, other) && one.sessionToken === other.sessionToken);
 }
 
 /**
  * Who was signed in at one moment, as far as known. What began for him asks again after each wait, before it writes,
  * shows or sends anything.
  */
-export class CapturedSession implements SessionScope {
+export class CapturedSession implements SignIn {
   readonly companyId: string | null;
   readonly workerId: string | null;
-  readonly sessionToken: string | null;
   readonly sessionGeneration: number | null;
 
-  constructor(state: Pick<AuthFields, 'user' | 'workerId' | 'sessionToken' | 'sessionGeneration'>) {
+  constructor(state: Pick<AuthFields, 'user' | 'workerId' | 'sessionGeneration'>) {
     const generation = finiteOrNull(state.sessionGeneration);
     ({ companyId: this.companyId, workerId: this.workerId } = consentOwner(state));
-    this.sessionToken = trimmedOrNull(state.sessionToken);
     this.sessionGeneration = generation === null ? null : Math.trunc(generation);
   }
 
   isCurrent(): boolean {
-    return isSameSession(this, captureSession());
+    return isSameSignIn(this, captureSession());
   }
 
-  /** For what may take so long that the token is renewed meanwhile. */
-  isSameSignIn(): boolean {
-    return isSameSignIn(this, captureSession());
+  /** What a call of his carries at this moment. It is renewed daily, so nobody keeps it. */
+  token(): string | null {
+    return this.isCurrent() ? trimmedOrNull(useAuthStore.getState().sessionToken) : null;
   }
 }
 
@@ -79,7 +72,6 @@ export function captureSession(): CapturedSession {
 
 /** A session under which something can be sent. */
 export interface CompleteSession extends CompleteSessionOwner {
-  sessionToken: string;
   sessionGeneration: number | null;
 }
 
@@ -87,7 +79,7 @@ export interface CompleteSession extends CompleteSessionOwner {
 export function captureCompleteSession(): (CapturedSession & CompleteSession) | null {
   const session = captureSession();
   const isComplete = (one: CapturedSession): one is CapturedSession & CompleteSession =>
-    isCompleteOwner(one) && one.sessionToken !== null;
+    isCompleteOwner(one) && one.token() !== null;
   return isComplete(session) ? session : null;
 }
 
@@ -95,6 +87,13 @@ export function captureCompleteSession(): (CapturedSession & CompleteSession) | 
 export function hasUsableSession(state: AuthFields = useAuthStore.getState()): boolean {
   const { isAuthenticated, isLoading, sessionToken, needsReLogin } = state;
   return isAuthenticated && !isLoading && !needsReLogin && trimmedOrNull(sessionToken) !== null;
+}
+
+/** Names the one sign-in whose private records may be shown now; null while there is none. */
+export function signInKey(state: AuthFields): string | null {
+  const { companyId, workerId, sessionGeneration } = new CapturedSession(state);
+  if (!hasUsableSession(state) || !companyId || !workerId || workerId !== state.user?.workerId) return null;
+  return JSON.stringify([companyId, workerId, sessionGeneration]);
 }
 
 /**

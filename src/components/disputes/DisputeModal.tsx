@@ -2,7 +2,7 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { type DisputeOpening, useDisputeForm } from '@/hooks/disputes/useDisputeForm';
 import { useMobileCopy } from '@/i18n';
 import { type CompleteSessionOwner, consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ConfirmDialog } from '../ConfirmDialog';
 import { Modal } from '../Modal';
@@ -31,7 +31,7 @@ export function DisputeModal({ isOpen, workerId, companyId, sessionToken, ...for
   const sessionKey = useAuthStore((session) => {
     const isOpeners =
       session.sessionToken === sessionToken && isSameOwner(consentOwner(session), { companyId, workerId });
-    return isOpeners ? workerPrivateSessionKey(session) : null;
+    return isOpeners ? signInKey(session) : null;
   });
   if (!isOpen) return null;
   if (!sessionKey || !workerId || !companyId) return <SessionSheet onClose={form.onClose} />;

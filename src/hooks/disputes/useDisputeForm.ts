@@ -22,7 +22,7 @@ import {
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
-import { useWorkerPrivateSessionCurrent } from '../useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '../useWorkerSession';
 
 /** What the screen that opens the form knows of the disputed day. */
 export interface DisputeOpening {
@@ -61,7 +61,7 @@ export type DisputeFormState = ReturnType<typeof useDisputeForm>;
 export function useDisputeForm(owner: { companyId: string; workerId: string }, opening: DisputeOpening) {
   const { weekEntries = [], initialMessage, onClose } = opening;
   const initialDay = instantOrNull(opening.initialDate);
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const [fields, setFields] = useState(() => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''));
   const [step, setStep] = useState<'type' | 'details' | 'success'>('type');
   const [hasDayError, setDayError] = useState(false);

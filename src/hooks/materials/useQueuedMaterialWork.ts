@@ -5,11 +5,11 @@ import { queuedMaterialWork } from '@/services/materials/queuedWork';
 import { listMobileAgentRelease1FieldActions } from '@/services/mobileAgent/bridge';
 import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
 import { useNewestTurn } from '../useNewestTurn';
-import { useWorkerPrivateSessionCurrent } from '../useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '../useWorkerSession';
 
 /** The material work that waits on the phone. A read that fails leaves what was shown. */
 export function useQueuedMaterialWork() {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const [actions, setActions] = useState<readonly FieldAction[]>([]);
   const beginRead = useNewestTurn();
   const reload = useCallback(async (): Promise<void> => {

@@ -7,7 +7,7 @@ import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { calendarMonthBounds } from '@/utils/calendarMonth';
@@ -78,7 +78,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
 export type CalendarMonthView = ReturnType<typeof useCalendarMonth>;
 
 function useResend(readHistoryAgain: () => Promise<void>) {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const isInFlight = useRef(false);
   const [state, setState] = useState<{ isRunning: boolean; message: string | null }>({
     isRunning: false,

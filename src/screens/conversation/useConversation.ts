@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   createWorkerReplyClientMessageId,
   handleMobileAgentRelease1Wake,
@@ -31,7 +31,7 @@ export type Conversation = ReturnType<typeof useConversation>;
 export function useConversation(opened: ConversationAddress) {
   const [address] = useState(opened);
   const { companyId, workerId, sessionToken } = useSessionOwner();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const [error, showError] = useState<string | null>(null);
   const [screen] = useState<ScreenLink>({ isCurrent, showError });
   const end = useFollowedEnd();

@@ -33,7 +33,9 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
   await offlineDb.initialize();
   const { total, unsynced } = await offlineDb.getLocationSampleCount();
   const { isAuthenticated } = useAuthStore.getState();
-  const { workerId, sessionToken } = captureSession();
+  const session = captureSession();
+  const { workerId } = session;
+  const sessionToken = session.token();
   return {
     timestamp: new Date(phoneTime.now()).toISOString(),
     gps: { permissionStatus: permissionStatusOf(health), health },

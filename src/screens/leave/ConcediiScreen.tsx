@@ -9,7 +9,7 @@ import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { LeaveBalance } from './LeaveBalance';
 import { LeaveForm } from './LeaveForm';
 import { LeaveNotices } from './LeaveNotices';
@@ -18,7 +18,7 @@ import { useLeaveScreen } from './useLeaveScreen';
 
 export function ConcediiScreen() {
   const isLoading = useAuthStore((session) => session.isLoading);
-  const sessionKey = useAuthStore(workerPrivateSessionKey);
+  const sessionKey = useAuthStore(signInKey);
   if (isLoading) return null;
   return sessionKey ? <LeaveQueryBoundary key={sessionKey} /> : <Redirect href="/(auth)/login" />;
 }

@@ -6,7 +6,7 @@ import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useLiveQuery } from '@/hooks/useLiveQuery';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   drainPendingSubmissions,
   type PendingSubmission,
@@ -26,7 +26,7 @@ export type LeaveScreenState = ReturnType<typeof useLeaveScreen>;
 /** Lives under one session. `showNotices` brings into view the place where the screen says what has happened. */
 export function useLeaveScreen(showNotices: () => void) {
   const { companyId, workerId, sessionToken } = useSessionOwner();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const draft = useLeaveDraft(companyId, workerId);
   const queued = usePendingLeaveSubmissions(companyId, workerId);
   const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));

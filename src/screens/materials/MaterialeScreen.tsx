@@ -13,7 +13,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { FieldPage } from '../fieldWork/FieldPage';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
@@ -28,7 +28,7 @@ import { useMaterialsScreen } from './useMaterialsScreen';
 
 /** All that a worker does about material. Another session gets another screen, and nothing of this one. */
 export function MaterialeScreen() {
-  const key = useAuthStore(workerPrivateSessionKey);
+  const key = useAuthStore(signInKey);
   return key ? <Materials key={key} /> : <SessionNeeded />;
 }
 

@@ -17,7 +17,7 @@ import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useStateOf } from '@/hooks/useStateOf';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
@@ -65,7 +65,7 @@ interface NoticeAcknowledgmentProps {
 export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChanged }: NoticeAcknowledgmentProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const { hasReadToEnd, ...readingEvents } = useReadToEnd();
   const [choice, setChoice] = useState<WorkerNoticeChoice | null>(null);
   const [hasPhoneConsent, setPhoneConsent] = useState(false);

@@ -12,7 +12,7 @@ import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { type WorkerNoticeAnswer, workerNoticePlainText } from '@/services/workerSession/workerNoticeClient';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -73,7 +73,7 @@ interface AcknowledgedNoticeProps {
 
 function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProps) {
   const { copy } = useMobileCopy();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const signature = useSignature(acknowledged.signatureUrl, isCurrent);
   const { notice } = acknowledged;
   const line = confirmationLine(workerName, acknowledged);

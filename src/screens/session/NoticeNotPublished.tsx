@@ -6,7 +6,7 @@ import { Button, type ButtonProps } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
@@ -17,7 +17,7 @@ interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'varian
 
 /** Leads on to attendance by hand. Also whoever cannot answer the notice now has to end his shift. */
 export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWithoutNoticeProps) {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
 

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { useCallback, useEffect, useRef } from 'react';
 import { network } from '#platform/network';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
@@ -12,7 +12,7 @@ import { useAuthStore } from '@/store/authStore';
  * whenever there may be a network. To be told when he answers anew: that leads on by itself.
  */
 export function useLateConsent(): () => void {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const isGiven = useAuthStore(
     ({ hasTrackingConsent, workerNotice }) =>
       !mustChooseAttendance({ hasTrackingConsent, workerNoticeState: workerNotice?.state ?? null }),

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
@@ -14,7 +14,7 @@ const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DI
 
 /** The worker's answer to whether the phone may record attendance by itself. */
 export function useTrackingChoice(onAnswer: () => void) {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const isRunning = useRef(false);
   const [isBusy, setBusy] = useState(false);
 

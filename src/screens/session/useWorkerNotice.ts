@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   fetchWorkerNotice,
   type WorkerNoticeAnswer,
@@ -18,7 +18,7 @@ const NOTHING: LoadedNotice = { answer: null, errorText: null };
 
 /** The firm's notice and what the worker answered to it, fresh from the server. */
 export function useWorkerNotice(failureText: string): LoadedNotice & { load: () => Promise<void> } {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const sessionToken = useAuthStore((session) => session.sessionToken);
   const beginLoad = useNewestTurn();
   const [loaded, setLoaded] = useState(NOTHING);

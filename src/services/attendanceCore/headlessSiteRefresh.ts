@@ -67,8 +67,9 @@ async function keepDutyEnded(session: CapturedSession, privacyPolicy: Attendance
 
 async function refresh(): Promise<SiteRefreshOutcome> {
   const session = captureSession();
-  if (!session.sessionToken) return 'skipped_no_session';
-  const question = { sessionToken: session.sessionToken, projectLimit: 50, recentEntryLimit: 1 };
+  const sessionToken = session.token();
+  if (!sessionToken) return 'skipped_no_session';
+  const question = { sessionToken, projectLimit: 50, recentEntryLimit: 1 };
   const call = convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', question);
   const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'site_refresh_timeout');
   const projects = projectsOf(answer);

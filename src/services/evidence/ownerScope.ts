@@ -1,18 +1,17 @@
-import { type CompleteSession, captureCompleteSession, isSameSession } from '@/store/signedIn';
+import { type CapturedSession, type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 
-/** Who is signed in, down to the token: a renewed session is another scope, also for the same worker. */
-export type OwnerScope = CompleteSession;
+export type OwnerScope = CapturedSession & CompleteSession;
 
 /** Null while nobody is signed in. Never throws. */
 export function captureDiagnosticsAuth(): OwnerScope | null {
   return attempt(captureCompleteSession) ?? null;
 }
 
-export { isSameSession as sameDiagnosticsAuth };
+export { isSameSignIn as sameDiagnosticsAuth };
 
 export function isCurrentOwner(scope: OwnerScope | null | undefined): boolean {
-  return isSameSession(scope, captureDiagnosticsAuth());
+  return isSameSignIn(scope, captureDiagnosticsAuth());
 }
 
 export function assertDiagnosticsAuthCurrent(scope: OwnerScope | null | undefined): void {

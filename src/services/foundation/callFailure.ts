@@ -71,8 +71,10 @@ export function isNetworkLoss(error: unknown): boolean {
 export const networkLoss = (message: string, code: 'ENETDOWN' | 'ETIMEDOUT') =>
   Object.assign(new Error(message), { code });
 
+export const saysSessionEnded = (error: unknown) => ENDED_SESSION_CODES.includes(failureCode(error));
+
 /** Nobody was there to judge the call, or only the session it came with had ended: it can go again as it was. */
-export const wasUnheard = (error: unknown) => isNetworkLoss(error) || ENDED_SESSION_CODES.includes(failureCode(error));
+export const wasUnheard = (error: unknown) => isNetworkLoss(error) || saysSessionEnded(error);
 
 /** The backend says with data why it refuses. Of what fails without any, it may have been unable to judge anything. */
 export const wasJudged = (error: unknown) => isRecord(error) && error.data !== undefined && !wasUnheard(error);

@@ -6,7 +6,8 @@ import type { MobileAgentSession } from './runtime/transport';
 function readLiveSession(): WorkerSessionSnapshot | null {
   const session = captureCompleteSession();
   const sessionGeneration = session?.sessionGeneration ?? useAuthStore.getState().user?.sessionGeneration ?? null;
-  return session && sessionGeneration !== null ? { ...session, sessionGeneration } : null;
+  const sessionToken = session?.token();
+  return session && sessionToken && sessionGeneration !== null ? { ...session, sessionToken, sessionGeneration } : null;
 }
 
 /**

@@ -1,7 +1,8 @@
-import { type CompleteSession, captureCompleteSession, hasUsableSession, isSameSession } from '@/store/signedIn';
+import { type CompleteSession, captureCompleteSession, hasUsableSession, isSameSignIn } from '@/store/signedIn';
 
 /** Whose notifications a step deals with, and under which session. */
 export interface NotificationScope extends CompleteSession {
+  sessionToken: string;
   ownerKey: string;
   epoch: number;
 }
@@ -12,17 +13,24 @@ let revoked: NotificationScope | null = null;
 
 function readScope(): NotificationScope | null {
   const session = hasUsableSession() ? captureCompleteSession() : null;
-  return session && { ...session, ownerKey: JSON.stringify([session.companyId, session.workerId]), epoch };
+  return (
+    session && {
+      ...session,
+      sessionToken: session.token() ?? '',
+      ownerKey: JSON.stringify([session.companyId, session.workerId]),
+      epoch,
+    }
+  );
 }
 
 /** The worker who is signed in now. Captured before the first wait of a step, and asked about after each. */
 export function captureNotificationScope(): NotificationScope | null {
   const scope = readScope();
-  return isSameSession(scope, revoked) ? null : scope;
+  return isSameSignIn(scope, revoked) ? null : scope;
 }
 
 export function isNotificationScopeCurrent(scope: NotificationScope | null): scope is NotificationScope {
-  return scope !== null && scope.epoch === epoch && isSameSession(scope, captureNotificationScope());
+  return scope !== null && scope.epoch === epoch && isSameSignIn(scope, captureNotificationScope());
 }
 
 /** Ends everything that is under way for the session, and lets it begin nothing more. */

@@ -38,7 +38,7 @@ export function getAuthenticatedSessionGeneration(engine: OfflineSyncService): n
 
 /** The token that goes with the owner at this very moment. Read both together, before each row that is sent. */
 export function readSessionToken(): string | null {
-  return attempt(captureSession)?.sessionToken ?? null;
+  return attempt(captureSession)?.token() ?? null;
 }
 
 export function hasUsableServerSession(): boolean {

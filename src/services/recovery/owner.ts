@@ -7,7 +7,10 @@ export interface RecoveryOwner extends WorkerScope {
   sessionToken: string;
 }
 
-export const readRecoveryOwner = (): RecoveryOwner | null => captureCompleteSession();
+export function readRecoveryOwner(): RecoveryOwner | null {
+  const session = captureCompleteSession();
+  return session && { ...session, sessionToken: session.token() ?? '' };
+}
 
 export function isSameOwner(a: RecoveryOwner | null, b: RecoveryOwner | null): boolean {
   return a !== null && b !== null && agreeIn(a, b, ['companyId', 'workerId', 'sessionToken']);

@@ -19,7 +19,7 @@ export function noSessionError(): Error {
 
 /** The session token of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
 export function requireTokenOf(scope: QuantityScope): string {
-  const { sessionToken } = captureSession();
+  const sessionToken = captureSession().token();
   if (!currentQuantityScope() || !sessionToken || !maySend(scope, { evenWhenEnded: true })) throw noSessionError();
   return sessionToken;
 }

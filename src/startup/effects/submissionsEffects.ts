@@ -2,7 +2,7 @@ import { appState } from '#platform/appState';
 import { network } from '#platform/network';
 import { isOnline } from '@/services/offlineSync/network';
 import { drainPendingSubmissions } from '@/services/submissions';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import type { StartupEffect } from './runner';
 
@@ -14,9 +14,9 @@ export function createSubmissionSync(): StartupEffect {
   });
   return {
     name: 'pending_submissions',
-    watches: ({ session }) => [workerPrivateSessionKey(session)],
+    watches: ({ session }) => [signInKey(session)],
     start({ session }) {
-      if (workerPrivateSessionKey(session) === null) return undefined;
+      if (signInKey(session) === null) return undefined;
       isWanted = true;
       void drain();
       const stops = [

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { useLatest } from '@/hooks/useLatest';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   getMobileAgentRelease1VerifiedEvidence,
@@ -42,7 +42,7 @@ export type PendingDocuments = ReturnType<typeof usePendingDocuments>;
 
 /** The documents that wait for a signature, or the one signature that waits for the server. */
 export function usePendingDocuments(signIntentId: string | undefined, submissionId: string | undefined) {
-  const isShown = useWorkerPrivateSessionCurrent();
+  const { isCurrent: isShown } = useWorkerSession();
   const [state, setState] = useState(START);
   const beginLoad = useNewestTurn();
   const change = useCallback((changes: Partial<State>) => setState((held) => ({ ...held, ...changes })), []);

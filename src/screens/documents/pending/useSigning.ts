@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import { useStateOf } from '@/hooks/useStateOf';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   createDocumentOperationId,
   getSavedWorkerDocumentConfirmation,
@@ -19,7 +19,7 @@ export type Signing = ReturnType<typeof useSigning>;
 /** Reading, tick and signature belong to one version of one document, and never pass to another. */
 export function useSigning(documents: PendingDocuments) {
   const { selected, waiting, isOffline } = documents;
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const identity = selected ? `${selected.signIntentId}:${selected.frozenContentHash}` : '';
   const [strokes, setStrokes] = useStateOf<readonly SignatureStroke[]>(identity, []);
   const [isTicked, setTicked] = useStateOf(identity, false);

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import {
   openSavedSignedPdf,
@@ -17,7 +17,7 @@ const NO_VIEWER = 'PDF-ul este salvat. Deschide-l din folderul ales cu o aplica»
 
 function useSignedPdfExport(document: WorkerSignedDocumentCopy) {
   const { language } = useMobileCopy();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const [savedUri, setSavedUri] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);

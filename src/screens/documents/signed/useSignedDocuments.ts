@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   getOfflineWorkerSignedDocument,
@@ -66,7 +66,7 @@ async function loadCopy(signIntentId: string, isOffline: boolean, show: Show): P
 export type SignedDocumentsState = ReturnType<typeof useSignedDocuments>;
 
 export function useSignedDocuments() {
-  const isShown = useWorkerPrivateSessionCurrent();
+  const { isCurrent: isShown } = useWorkerSession();
   const [state, setState] = useState(START);
   const beginStep = useNewestTurn();
 

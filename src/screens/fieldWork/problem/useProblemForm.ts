@@ -51,7 +51,7 @@ export function useProblemForm(entry: ReportEntry) {
     };
   }, []);
   function isOwn(): boolean {
-    const isSameToken = !!sessionToken && captureSession().sessionToken === sessionToken;
+    const isSameToken = !!sessionToken && captureSession().token() === sessionToken;
     return isShown.current && isSameToken && isSignedIn({ companyId, workerId });
   }
 

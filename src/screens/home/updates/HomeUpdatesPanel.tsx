@@ -9,7 +9,7 @@ import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { INK_SURFACES } from '@/theme/ink';
 import { HomeWorkRow, OfficeRow, TopNotificationRow } from './rows';
 import { officePreview } from './updatesRules';
@@ -18,7 +18,7 @@ import type { HomeWork } from './workbenchItems';
 
 /** What is new for the worker: the office's last word, the next piece of work, the newest notification. */
 export const HomeUpdatesPanel = memo(({ work }: { work: HomeWork }) => {
-  const sessionKey = useAuthStore(workerPrivateSessionKey);
+  const sessionKey = useAuthStore(signInKey);
   return sessionKey ? <OwnedUpdates key={sessionKey} work={work} /> : null;
 });
 

@@ -8,7 +8,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isUnreadMessage, messageSignature, type OfficeState, topNotification } from './updatesRules';
@@ -18,7 +18,7 @@ import type { HomeWork } from './workbenchItems';
 type Load = 'loading' | 'failed' | 'done';
 
 export function useHomeUpdates(work: HomeWork) {
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const isFocused = useIsScreenFocused();
   const offline = !usePhoneIsOnline();
   const { items: feed } = useNotificationFeed();

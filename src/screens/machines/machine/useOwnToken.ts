@@ -14,7 +14,7 @@ export function useOwnToken({ companyId, workerId }: SiteMachineCommandScope): O
     };
   }, []);
   return useCallback(
-    () => (isOpen.current && isSignedIn({ companyId, workerId }) ? captureSession().sessionToken : null),
+    () => (isOpen.current && isSignedIn({ companyId, workerId }) ? captureSession().token() : null),
     [companyId, workerId],
   );
 }

@@ -2,13 +2,13 @@ import { useEffect, useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useLatest } from '@/hooks/useLatest';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import type { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { useAuthStore } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/privateSession';
+import { signInKey } from '@/store/signedIn';
 import { isUntouched, type MaterialPreset, offeredTasks } from './formRules';
 
 /** What a screen gives to each of its forms. */
@@ -30,8 +30,8 @@ interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormP
 export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFormOptions<Draft>) {
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, editor } = options.draft;
-  const isCurrent = useWorkerPrivateSessionCurrent();
-  const session = useAuthStore(workerPrivateSessionKey);
+  const { isCurrent } = useWorkerSession();
+  const session = useAuthStore(signInKey);
   const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId);
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   const sending = useOneAtATime();
@@ -72,7 +72,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setFailed(false);
     try {
       // Also when the worker leaves the screen at once: he has sent it.
-      const isSameSession = () => workerPrivateSessionKey(useAuthStore.getState()) === session;
+      const isSameSession = () => signInKey(useAuthStore.getState()) === session;
       if (!(await editor.send(projectId, isSameSession)) || !isCurrent()) return false;
       onSaved();
       return true;

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerPrivateSessionCurrent';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   canBeReceived,
   confirmReceipt,
@@ -22,7 +22,7 @@ export type ReceiptForm = ReturnType<typeof useReceiptForm>;
 /** Lives under one session. `onChange` follows whatever makes the lists on the screen old. */
 export function useReceiptForm(onChange: () => void) {
   const owner = useSessionOwner();
-  const isCurrent = useWorkerPrivateSessionCurrent();
+  const { isCurrent } = useWorkerSession();
   const [request, setRequest] = useState<MaterialRequestRecord | null>(null);
   const [entered, setEntered] = useState<EnteredQuantities>({});
   const [isPending, setPending] = useState(false);

@@ -74,7 +74,7 @@ describe('after a configuration', () => {
 
 describe('on a ledger', () => {
   const client = new OfflineV2SqliteClient({ requireExistingDatabaseForStoredKey: true });
-  let owner = { companyId: 'firma-1', workerId: 'ana', sessionToken: 't1' };
+  let owner = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 1 };
   const record = async () =>
     JSON.parse((await readSchemaMeta(await client.getDb(), NATIVE_LOCAL_RECOVERY_KEY)) ?? 'null');
 
@@ -101,7 +101,7 @@ describe('on a ledger', () => {
   const readiness = () => new IOSLocalRecoveryReadiness(native, client, () => owner);
 
   beforeEach(async () => {
-    owner = { companyId: 'firma-1', workerId: 'ana', sessionToken: 't1' };
+    owner = { companyId: 'firma-1', workerId: 'ana', sessionGeneration: 1 };
     await (await client.getDb()).run('DELETE FROM schema_meta WHERE key = ?', [NATIVE_LOCAL_RECOVERY_KEY]);
     jest.clearAllMocks();
   });
@@ -124,7 +124,7 @@ describe('on a ledger', () => {
       'another session',
       () =>
         native.complete.mockImplementationOnce(async () => {
-          owner = { ...owner, sessionToken: 't2' };
+          owner = { ...owner, sessionGeneration: 2 };
           return RECEIPT;
         }),
       'native_local_recovery_owner_changed',

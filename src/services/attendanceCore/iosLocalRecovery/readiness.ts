@@ -5,16 +5,10 @@ import {
   parseLocalRecoveryChallenge,
   publishNativeLocalRecoveryReadyTx,
 } from '@/database/offlineV2/controlRecords';
-import { captureCompleteSession } from '@/store/signedIn';
+import { type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import type { IOSLocalRecoveryNativePort } from './selection';
 import { invalidateIOSLocalRecoveryQualifications, serializeIOSLocalRecoveryQualification } from './serialization';
-
-export interface LocalRecoveryOwner {
-  companyId: string;
-  workerId: string;
-  sessionToken: string;
-}
 
 export interface LocalRecoveryReceipt {
   version: 1;
@@ -48,7 +42,7 @@ export class IOSLocalRecoveryReadiness {
       OfflineV2SqliteClient,
       'withIsolatedExistingLedgerTransaction'
     > = offlineV2SqliteClient,
-    private readonly ownerNow: () => LocalRecoveryOwner | null = captureCompleteSession,
+    private readonly ownerNow: () => CompleteSession | null = captureCompleteSession,
   ) {}
 
   get diagnosticLedgerStep(): string | null {
@@ -64,13 +58,7 @@ export class IOSLocalRecoveryReadiness {
     this.ledgerStep = null;
     const owner = this.ownerNow();
     const checkOwner = () => {
-      const now = this.ownerNow();
-      const isSame =
-        owner &&
-        owner.companyId === now?.companyId &&
-        owner.workerId === now.workerId &&
-        owner.sessionToken === now.sessionToken;
-      if (!isSame) throw new Error('native_local_recovery_owner_changed');
+      if (!isSameSignIn(owner, this.ownerNow())) throw new Error('native_local_recovery_owner_changed');
     };
     checkOwner();
     return serializeIOSLocalRecoveryQualification(async (checkEpoch) => {
@@ -106,7 +94,7 @@ export class IOSLocalRecoveryReadiness {
   };
 
   private async agree(
-    { companyId, workerId }: LocalRecoveryOwner,
+    { companyId, workerId }: CompleteSession,
     checkCurrent: () => void,
   ): Promise<LocalRecoveryReceipt> {
     let challenge: string | null = null;

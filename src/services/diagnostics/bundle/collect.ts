@@ -43,7 +43,9 @@ function describeBuild(now: number, testRunId: string | null | undefined) {
 
 function describeAuth() {
   const { isAuthenticated, user, ...consent } = useAuthStore.getState();
-  const { workerId, sessionToken } = captureSession();
+  const session = captureSession();
+  const { workerId } = session;
+  const sessionToken = session.token();
   const known = (value: unknown) => (typeof value === 'boolean' ? value : null);
   return {
     isAuthenticated,

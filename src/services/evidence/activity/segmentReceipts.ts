@@ -157,7 +157,7 @@ class SegmentRun<Row extends Retained> {
 
 /** For each segment the code with which it was refused, or null when the backend has it. */
 async function sendSegments(pass: EvidenceSendPass, segments: ActivitySegmentUpload[]): Promise<(string | null)[]> {
-  const { sessionToken } = pass.auth;
+  const sessionToken = pass.auth.token() ?? '';
   const args = { sessionToken, receiptMode: 'per_item_v1', segments };
   const receipt = await pass
     .request(() => convex.mutation('activitySegments:bulkInsertWithSession', args))

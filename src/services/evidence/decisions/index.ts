@@ -124,7 +124,7 @@ async function uploadDecisionEvidenceBatchWithIsolation(
     assertOwner: () => assertQueueOwner(QUEUE, auth),
     async send(evidence) {
       if (!evidence.every(isRetained)) throw new Error(RAW_RETENTION_HOLD);
-      const args = { sessionToken: auth.sessionToken, evidence };
+      const args = { sessionToken: auth.token(), evidence };
       const answer = await withTimeout(convex.mutation('attendanceDecisionEvidence:bulkInsert', args));
       const sentIds = evidence.map((item) => item.evidenceId);
       return readAcceptedIds(asRecord(answer)?.acceptedEvidenceIds, sentIds, BATCH_SIZE);

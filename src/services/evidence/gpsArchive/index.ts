@@ -24,7 +24,6 @@ export async function syncLocationSamplesToDirectArchive(
 ): Promise<SidecarResult> {
   const auth = captureDiagnosticsAuth();
   if (!auth) return passResult(0, NO_OWNER);
-  if (!auth.sessionToken.trim()) return passResult(0, 'No authenticated worker session for direct GPS archive');
   const running = engine.runningGpsArchiveDrain;
   if (running && sameDiagnosticsAuth(running.auth, auth)) return running.result;
 
@@ -46,7 +45,7 @@ async function drainFor(engine: OfflineSyncService, store: OfflineV2Store, auth:
 
   const service = new GpsArchiveUploadService({ store, remote: gpsArchiveRemote, candidateScan, assertOwner });
   const { verifiedPoints, verifiedSampleIds, error } = await service.drain({
-    sessionToken: auth.sessionToken.trim(),
+    sessionToken: auth.token() ?? '',
     companyId,
     workerId,
     localSessionId: `mobile:${workerId}:${engine.getAuthenticatedSessionGeneration() ?? 0}`,

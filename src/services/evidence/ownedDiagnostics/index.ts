@@ -68,7 +68,7 @@ export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<Own
     REQUIRED_HEALTH_MEMBERS.every((name) => name in health) &&
     isUsableHealth(health) &&
     projection.workerContextEpoch === captured.workerContextEpoch;
-  return isUsable ? { scope: { ...scope }, health: sanitizeHealth(health), projection } : null;
+  return isUsable ? { scope, health: sanitizeHealth(health), projection } : null;
 }
 
 /** Null without a ledger, or when it cannot be read. Rejects when the owner changes. */

@@ -108,7 +108,7 @@ function sendBatch(channel: Channel, pass: EvidenceSendPass, rows: readonly Loca
   const uploads = rows.map(channel.toUpload);
   const call = async (samples: object[]) => {
     if (!rows.every(canUploadRawEvidence)) throw new Error(RAW_EVIDENCE_UNAVAILABLE);
-    return pass.request(() => convex.mutation(channel.mutation, { samples, sessionToken: pass.auth.sessionToken }));
+    return pass.request(() => convex.mutation(channel.mutation, { samples, sessionToken: pass.auth.token() }));
   };
   return sendSampleMutationWithRetry(async () => {
     const receipt = await call(uploads).catch((error) => {

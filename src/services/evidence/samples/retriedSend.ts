@@ -28,7 +28,7 @@ export async function sendSampleMutationWithRetry(send: () => Promise<void>, pas
       return await send();
     } catch (error) {
       const remedy = remedyFor(error);
-      if (remedy === 'refresh') await pass.request(() => refreshSampleSessionTokenIfRotated(pass.auth.sessionToken));
+      if (remedy === 'refresh') await pass.request(() => refreshSampleSessionTokenIfRotated(pass.auth.token() ?? ''));
       if (remedy !== 'retry' || attempt === ATTEMPTS - 1) throw error;
       await pass.wait(FIRST_WAIT_MS * 2 ** attempt + crypto.random() * MOST_JITTER_MS);
     }

@@ -72,7 +72,7 @@ async function uploadAttendanceDiagnosticsWithIsolation(auth: OwnerScope, page: 
   return sendWithIsolation(page, {
     assertOwner: () => assertQueueOwner(QUEUE, auth),
     async send(entries) {
-      const args = { sessionToken: auth.sessionToken, entries };
+      const args = { sessionToken: auth.token(), entries };
       const answer = await withTimeout(convex.mutation('attendanceDiagnosticsLog:bulkIngest', args));
       return readAcceptedIds(asRecord(answer)?.acceptedDiagnosticIds, entries.map(idOf), MOST_ENTRIES);
     },

@@ -19,7 +19,8 @@ export const syncDiagnosticsIncidents = evidencePass(
     const diagnostics = findOfflineSyncPartner('diagnosticsUploadService');
     const auth = captureDiagnosticsAuth();
     if (!diagnostics || !auth) return { synced: 0 };
-    const { sessionToken, companyId, workerId, sessionGeneration } = auth;
+    const { companyId, workerId, sessionGeneration } = auth;
+    const sessionToken = auth.token();
     const owner = { companyId, workerId };
     // An incident belongs to a worker, not to one generation of his session.
     const isScopeCurrent = () => {

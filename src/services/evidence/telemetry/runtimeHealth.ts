@@ -36,7 +36,7 @@ export const syncRuntimeHealthSnapshot = evidencePass(
 
     await retryWithBackoff(async () => {
       assertDiagnosticsAuthCurrent(auth);
-      const args = { sessionToken: auth.sessionToken, snapshot };
+      const args = { sessionToken: auth.token(), snapshot };
       const answer = asRecord(await withTimeout(convex.mutation('mobileRuntimeHealth:upsertLatest', args)));
       if (snapshot.nativeRuntimeCounterObservation && answer?.nativeRuntimeCounterObservationStored !== true) {
         throw new Error('native_runtime_counter_observation_unacknowledged');

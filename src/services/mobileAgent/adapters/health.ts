@@ -33,8 +33,7 @@ export function captureRelease1HealthSnapshotContext(owner: MobileAgentScope) {
   if (!signedIn || !isSameSignIn(signedIn, owner)) {
     throw ownerChanged('The current authenticated owner does not match the original health command');
   }
-  const expectedAuth = Object.freeze({ ...signedIn });
-  return { expectedAuth, assertCurrent: () => assertCurrent(expectedAuth) };
+  return { expectedAuth: signedIn, assertCurrent: () => assertCurrent(signedIn) };
 }
 
 /** What the office asked for, or all of it when it named nothing. */

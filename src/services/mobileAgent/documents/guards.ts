@@ -29,7 +29,7 @@ export async function assertSignedIn(session: MobileAgentSession): Promise<void>
   demandSameSigningSession(current, session);
   const isSame =
     current?.sessionGeneration === session.sessionGeneration &&
-    captureSession().sessionToken === session.sessionToken &&
+    captureSession().token() === session.sessionToken &&
     isSignedIn(session);
   demand(isSame && hasUsableSession(), SESSION_CHANGED);
 }

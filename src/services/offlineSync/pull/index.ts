@@ -32,7 +32,7 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
     if (!sessionToken && !token) return result;
 
     const session = captureSession();
-    const isCurrent = () => session.isSameSignIn();
+    const isCurrent = () => session.isCurrent();
     const bootstrap = sessionToken ? await fetchBootstrap(engine, sessionToken) : null;
     const scope: PullScope = { engine, sessionToken, storedCompanyId, bootstrap, isCurrent };
     if (sessionToken) {

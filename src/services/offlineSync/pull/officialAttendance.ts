@@ -43,7 +43,7 @@ export async function pullOfficialAttendanceChanges(
   const session = captureSession();
   const { companyId, workerId } = session;
   const isCurrent = () => engine.officialAttendancePullGeneration === generation && session.isCurrent();
-  if (!companyId || !workerId || session.sessionToken !== sessionToken)
+  if (!companyId || !workerId || session.token() !== sessionToken)
     throw new Error('official_attendance_authority_changed');
   const db = await openOfflineV2Database();
   if (!db) throw new Error('official_attendance_database_unavailable');

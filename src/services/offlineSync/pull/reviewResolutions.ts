@@ -73,7 +73,7 @@ export async function pullAttendanceReviewResolutions(
   const assertCurrent = () => {
     if (!isCurrent()) throw new Error(CHANGED);
   };
-  if (!companyId || !workerId || !authorityKey || session.sessionToken !== sessionToken) throw new Error(CHANGED);
+  if (!companyId || !workerId || !authorityKey || session.token() !== sessionToken) throw new Error(CHANGED);
   const db = await openOfflineV2Database();
   if (!db) throw new Error('attendance_review_recovery_database_unavailable');
 
