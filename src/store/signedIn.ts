@@ -71,15 +71,12 @@ export function captureSession(): CapturedSession {
 }
 
 /** A session under which something can be sent. */
-export interface CompleteSession extends CompleteSessionOwner {
-  sessionGeneration: number | null;
-}
+export type CompleteSession = CapturedSession & CompleteSessionOwner;
 
 /** Null while the company, the worker or the token is unknown. */
-export function captureCompleteSession(): (CapturedSession & CompleteSession) | null {
+export function captureCompleteSession(): CompleteSession | null {
   const session = captureSession();
-  const isComplete = (one: CapturedSession): one is CapturedSession & CompleteSession =>
-    isCompleteOwner(one) && one.token() !== null;
+  const isComplete = (one: CapturedSession): one is CompleteSession => isCompleteOwner(one) && one.token() !== null;
   return isComplete(session) ? session : null;
 }
 

@@ -1,7 +1,9 @@
-import { type CompleteSession, captureCompleteSession, hasUsableSession, isSameSignIn } from '@/store/signedIn';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { captureCompleteSession, hasUsableSession, isSameSignIn } from '@/store/signedIn';
 
 /** Whose notifications a step deals with, and under which session. */
-export interface NotificationScope extends CompleteSession {
+export interface NotificationScope extends CompleteSessionOwner {
+  sessionGeneration: number | null;
   sessionToken: string;
   ownerKey: string;
   epoch: number;

@@ -5,7 +5,8 @@ import {
   parseLocalRecoveryChallenge,
   publishNativeLocalRecoveryReadyTx,
 } from '@/database/offlineV2/controlRecords';
-import { type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { captureCompleteSession, isSameSignIn, type SignIn } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import type { IOSLocalRecoveryNativePort } from './selection';
 import { invalidateIOSLocalRecoveryQualifications, serializeIOSLocalRecoveryQualification } from './serialization';
@@ -42,7 +43,7 @@ export class IOSLocalRecoveryReadiness {
       OfflineV2SqliteClient,
       'withIsolatedExistingLedgerTransaction'
     > = offlineV2SqliteClient,
-    private readonly ownerNow: () => CompleteSession | null = captureCompleteSession,
+    private readonly ownerNow: () => (SignIn & CompleteSessionOwner) | null = captureCompleteSession,
   ) {}
 
   get diagnosticLedgerStep(): string | null {
@@ -94,7 +95,7 @@ export class IOSLocalRecoveryReadiness {
   };
 
   private async agree(
-    { companyId, workerId }: CompleteSession,
+    { companyId, workerId }: CompleteSessionOwner,
     checkCurrent: () => void,
   ): Promise<LocalRecoveryReceipt> {
     let challenge: string | null = null;
