@@ -1,6 +1,6 @@
 import { useAuthStore } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
-import { saysSessionEnded } from './callFailure';
+import { isSessionError } from './callFailure';
 import { type BackendArguments, convex } from './convex';
 
 /** The call was not sent: whoever it was for is no longer signed in. */
@@ -26,7 +26,7 @@ async function renewedToken(session: CapturedSession, refused: string): Promise<
 export async function withTokenOf<Answer>(
   session: CapturedSession,
   call: (sessionToken: string) => Promise<Answer>,
-  isRefusal: (error: unknown) => boolean = saysSessionEnded,
+  isRefusal: (error: unknown) => boolean = isSessionError,
 ): Promise<Answer> {
   const token = session.token();
   if (token === null) throw new SessionLeft();

@@ -1,5 +1,5 @@
 import { errorText } from '@/utils/errorText';
-import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 
 export interface CallFailure {
   /** Why the backend refused; of an ended session the exact reason. Null when the call failed in another way. */
@@ -27,8 +27,10 @@ export const ENDED_SESSION_CODES: readonly string[] = [
 const CLIENT_PREFIX = /^\[CONVEX [^\]]*\]\s*/;
 const CLIENT_SUFFIX = /\s*Called by client\s*$/;
 
+const dataOf = (error: unknown): PlainRecord => (isRecord(error) && isRecord(error.data) ? error.data : {});
+
 export function readCallFailure(error: unknown): CallFailure {
-  const data = isRecord(error) && isRecord(error.data) ? error.data : {};
+  const data = dataOf(error);
   return {
     code: trimmedOrNull(data.sessionCode) ?? trimmedOrNull(data.code),
     message: errorText(error).replace(CLIENT_PREFIX, '').replace(CLIENT_SUFFIX, ''),
@@ -71,7 +73,26 @@ export function isNetworkLoss(error: unknown): boolean {
 export const networkLoss = (message: string, code: 'ENETDOWN' | 'ETIMEDOUT') =>
   Object.assign(new Error(message), { code });
 
-export const saysSessionEnded = (error: unknown) => ENDED_SESSION_CODES.includes(failureCode(error));
+/** Only of an ended session the backend gives an exact reason, which may be new to this version. */
+export const saysSessionEnded = (error: unknown) =>
+  trimmedOrNull(dataOf(error).sessionCode) !== null || ENDED_SESSION_CODES.includes(failureCode(error));
+
+/** How functions that give no code say the same; only in the backend's own spelling. */
+const ENDED_SESSION_TEXTS = [
+  ...ENDED_SESSION_CODES,
+  'Invalid session',
+  'InvalidSessionError',
+  'Session expired',
+  'Worker session is invalid',
+  'Unauthorized',
+  'No session token',
+];
+
+/** Whether the session may be why a call was refused, so that it is worth another try with a renewed one. */
+export function isSessionError(error: unknown): boolean {
+  const { message } = readCallFailure(error);
+  return saysSessionEnded(error) || ENDED_SESSION_TEXTS.some((known) => message.includes(known));
+}
 
 /** Nobody was there to judge the call, or only the session it came with had ended: it can go again as it was. */
 export const wasUnheard = (error: unknown) => isNetworkLoss(error) || saysSessionEnded(error);

@@ -1,6 +1,7 @@
-import { ENDED_SESSION_CODES } from '@/services/foundation/callFailure';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractSyncErrorMessage } from './syncErrors';
+
+export { isSessionError } from '@/services/foundation/callFailure';
 
 /** The check-out cannot go yet: the server does not know the check-in that it closes. */
 export class CheckOutRetryError extends Error {
@@ -30,27 +31,12 @@ export class EvidencePassStopped extends Error {
   }
 }
 
-const SESSION_ERROR_TEXTS = [
-  ...ENDED_SESSION_CODES,
-  'Invalid session',
-  'InvalidSessionError',
-  'Session expired',
-  'Unauthorized',
-  'No session token',
-];
-
 const RATE_LIMIT_CODES: readonly (string | null)[] = ['checkin_rate_limited', 'checkout_rate_limited'];
 const RATE_LIMIT_TEXTS = ['prea multe încercări', 'too many attempts', 'rate limit'];
 
 export function extractStructuredSyncErrorCode(error: unknown): string | null {
   const data = (error as { data?: unknown } | null | undefined)?.data;
   return isRecord(data) ? trimmedOrNull(data.code) : null;
-}
-
-export function isSessionError(error: unknown): boolean {
-  if (ENDED_SESSION_CODES.includes(extractStructuredSyncErrorCode(error) ?? '')) return true;
-  const text = extractSyncErrorMessage(error);
-  return SESSION_ERROR_TEXTS.some((known) => text.includes(known));
 }
 
 export function isRateLimitError(error: unknown): boolean {
