@@ -1,6 +1,8 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import type { OfficialAttendanceListing } from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { createOfficialAttendanceMirror } from '@/services/hours/officialAttendance';
+import { useAuthStore } from '@/store/authStore';
+import { hasUsableSession } from '@/store/signedIn';
 import { useFollowedList } from './useFollowedList';
 import { useSessionOwner } from './useSessionOwner';
 
@@ -28,12 +30,11 @@ export function useOfficialAttendanceMirror({
   from,
   through,
 }: OfficialAttendanceMirrorOptions = {}): OfficialAttendanceMirrorView {
-  const { companyId, workerId, sessionToken, needsReLogin } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
   const isOwn = (requested ?? workerId) === workerId;
-  const isReadable = wanted && !needsReLogin && isOfflineV2Enabled() && isOwn;
-  const scope =
-    isReadable && companyId && workerId && sessionToken ? { companyId, workerId, sessionToken, from, through } : null;
-  const key = JSON.stringify([companyId, workerId, sessionToken, from, through]);
+  const isReadable = useAuthStore(hasUsableSession) && wanted && isOfflineV2Enabled() && isOwn;
+  const scope = isReadable && companyId && workerId ? { companyId, workerId, from, through } : null;
+  const key = JSON.stringify([companyId, workerId, from, through]);
   const { page, loaded, error, refresh, loadMore } = useFollowedList(createOfficialAttendanceMirror, key, scope);
   return {
     ...page,

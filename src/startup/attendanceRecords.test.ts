@@ -29,10 +29,10 @@ const entryOf = (arrival: number) =>
     .find(({ checkIn }) => checkIn === arrival);
 
 /** What a screen shows of the official entries. */
-async function shownEntries(sessionToken: string) {
+async function shownEntries() {
   const { companyId, workerId } = useAuthStore.getState().user!;
   const list = createOfficialAttendanceMirror();
-  const stop = list.follow('own', { companyId, workerId, sessionToken });
+  const stop = list.follow('own', { companyId, workerId });
   while (list.stateOf('own').loading) await new Promise((resolve) => setTimeout(resolve, 5));
   stop();
   const { page, error } = list.stateOf('own');
@@ -40,22 +40,24 @@ async function shownEntries(sessionToken: string) {
   return page;
 }
 
-test('the phone keeps the official entries up to date, across sign-ins and after a correction by the office', async () => {
+test('the phone keeps the official entries under a renewed token and the next sign-in, and up to date after a correction by the office', async () => {
   const engine = createEngine();
   const first = await signIn();
-  expect(await shownEntries(first)).toMatchObject({ rows: [], complete: false });
+  expect(await shownEntries()).toMatchObject({ rows: [], complete: false });
   const pulled = await engine.pullOfficialAttendanceChanges(first);
   expect(pulled.complete).toBe(true);
   expect(pulled.rows).toBeGreaterThan(0);
-  const before = await shownEntries(first);
+  const before = await shownEntries();
   expect(before).toMatchObject({ complete: true });
 
+  useAuthStore.setState({ sessionToken: 'renewed' });
+  expect(await shownEntries()).toEqual(before);
   const second = await signIn();
-  expect((await shownEntries(second)).rows).toEqual([]);
+  expect(await shownEntries()).toEqual(before);
   const entry = before.rows[0]!;
   backend().controls.correctEntry({ entryId: entry._id, checkOut: Number(entry.checkIn) + HOUR });
   expect(await engine.pullOfficialAttendanceChanges(second)).toMatchObject({ pages: 1, rows: 1, complete: true });
-  const after = await shownEntries(second);
+  const after = await shownEntries();
   expect(after.rows).toHaveLength(before.rows.length);
   expect(after.rows.find(({ _id }) => _id === entry._id)).toMatchObject({ hoursWorked: 1 });
 });

@@ -3,14 +3,14 @@ import {
   readAttendanceReviewRecoveryPage,
 } from '@/database/offlineV2/attendanceReviewRecovery';
 import { setCaptureReceiptOperation } from '@/database/offlineV2/store/reviewSettlement';
-import { officialAttendanceSessionHash, pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
+import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { capturedReceiptOperation, checkedRestoreReceipts } from '@/services/offlineSync/attendanceReceiptChecks';
 
 /** What lets a synchronisation bring what the company holds as official, and what its people decided of doubtful visits. */
 export function connectAttendanceRecords() {
   setCaptureReceiptOperation(capturedReceiptOperation);
   return {
-    officialAttendanceMirror: { officialAttendanceSessionHash, pullOfficialAttendanceChanges },
+    officialAttendanceMirror: { pullOfficialAttendanceChanges },
     attendanceReviewRecovery: {
       readAttendanceReviewRecoveryPage,
       commitAttendanceReviewRecoveryPage,

@@ -46,16 +46,18 @@ export async function readOfficialAttendanceCheckpoint(
 ): Promise<OfficialAttendanceCheckpoint | null> {
   requireScope(scope);
   await prepareOfficialAttendanceTables(db);
-  return readSessionCheckpoint(db, scope);
+  return readCheckpoint(db, scope);
 }
 
-export async function readSessionCheckpoint(
+/** Earlier versions could leave several copies of one worker. */
+export async function readCheckpoint(
   db: SqliteConnection,
-  { companyId, workerId, sessionHash }: OfficialAttendanceScope,
+  { companyId, workerId }: OfficialAttendanceScope,
 ): Promise<OfficialAttendanceCheckpoint | null> {
   const row = await db.first<StoredCheckpoint>(
-    `SELECT ${COLUMNS} FROM official_attendance_progress WHERE company_id = ? AND worker_id = ? AND session_hash = ?`,
-    [companyId, workerId, sessionHash],
+    `SELECT ${COLUMNS} FROM official_attendance_progress WHERE company_id = ? AND worker_id = ?
+      ORDER BY updated_at DESC LIMIT 1`,
+    [companyId, workerId],
   );
   return row && toCheckpoint(row);
 }
@@ -68,10 +70,7 @@ function toCheckpoint({ referencesJson, complete, ...row }: StoredCheckpoint): O
   return { ...row, complete: complete === 1 };
 }
 
-/**
- * Ties the copy to this sign-in, and answers where to go on. A copy that the backend still calls by the same scope is
- * kept across sign-ins; other references begin it anew.
- */
+/** Answers where to go on. Other references begin the copy anew, and another scope of the backend's drops it. */
 export async function bindOfficialAttendanceAuthority(
   db: SqliteConnection,
   scope: OfficialAttendanceScope,
@@ -87,35 +86,28 @@ export async function bindOfficialAttendanceAuthority(
   return runAtomicTransaction(db, 'official_attendance_bind', async () => {
     requireCurrent(isCurrent);
     const key = checkpointKey(scope, page.scope);
-    const stored = await readKeyedRow(db, key);
-    const ofSession = await readSessionCheckpoint(db, scope);
-    if (ofSession && ofSession.key !== key) await removeCopy(db, ofSession.key);
-
+    await removeOtherCopies(db, scope, key);
     const references = JSON.stringify(page.referenceEntryIds ?? []);
-    let bound: OfficialAttendanceCheckpoint;
-    if (stored?.referencesJson === references) {
-      if (ofSession?.key !== key) {
-        await db.run('UPDATE official_attendance_progress SET session_hash = ?, updated_at = ? WHERE scope_key = ?', [
-          scope.sessionHash,
-          now,
-          key,
-        ]);
-      }
-      bound = toCheckpoint(stored);
-    } else {
+    let stored = await readKeyedRow(db, key);
+    if (stored?.referencesJson !== references) {
       await begin(db, scope, page, references, now);
-      const begun = await readKeyedRow(db, key);
-      if (!begun) throw new Error('official_attendance_checkpoint_missing');
-      bound = toCheckpoint(begun);
+      stored = await readKeyedRow(db, key);
     }
+    if (!stored) throw new Error('official_attendance_checkpoint_missing');
     requireCurrent(isCurrent);
-    return bound;
+    return toCheckpoint(stored);
   });
 }
 
-async function removeCopy(db: SqliteConnection, key: string): Promise<void> {
-  await db.run('DELETE FROM official_attendance_mirror WHERE scope_key = ?', [key]);
-  await db.run('DELETE FROM official_attendance_progress WHERE scope_key = ?', [key]);
+async function removeOtherCopies(
+  db: SqliteConnection,
+  { companyId, workerId }: OfficialAttendanceScope,
+  key: string,
+): Promise<void> {
+  const others = 'official_attendance_progress WHERE company_id = ? AND worker_id = ? AND scope_key <> ?';
+  const values = [companyId, workerId, key];
+  await db.run(`DELETE FROM official_attendance_mirror WHERE scope_key IN (SELECT scope_key FROM ${others})`, values);
+  await db.run(`DELETE FROM ${others}`, values);
 }
 
 /** A copy that began earlier keeps its entries and the time at which it was last whole. */
@@ -129,16 +121,15 @@ async function begin(
   await db.run(
     `INSERT INTO official_attendance_progress (scope_key, company_id, worker_id, server_scope, session_hash, protocol,
         references_json, checkpoint, revision, phase, complete, recent_from, verified_at, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, 1, ?, 0, ?, 0, ?)
-      ON CONFLICT (scope_key) DO UPDATE SET session_hash = excluded.session_hash,
-        references_json = excluded.references_json, checkpoint = excluded.checkpoint, revision = revision + 1,
-        phase = excluded.phase, complete = 0, recent_from = excluded.recent_from, updated_at = excluded.updated_at`,
+      VALUES (?, ?, ?, ?, '', ?, ?, ?, 1, ?, 0, ?, 0, ?)
+      ON CONFLICT (scope_key) DO UPDATE SET references_json = excluded.references_json,
+        checkpoint = excluded.checkpoint, revision = revision + 1, phase = excluded.phase, complete = 0,
+        recent_from = excluded.recent_from, updated_at = excluded.updated_at`,
     [
       checkpointKey(scope, page.scope),
       scope.companyId,
       scope.workerId,
       page.scope,
-      scope.sessionHash,
       OFFICIAL_ATTENDANCE_PROTOCOL,
       references,
       page.nextCheckpoint,

@@ -1,11 +1,9 @@
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
-/** Whose copy it is, and under which sign-in. */
+/** Whose copy it is. */
 export interface OfficialAttendanceScope {
   companyId: string;
   workerId: string;
-  /** From `officialAttendanceSessionHash`. */
-  sessionHash: string;
 }
 
 export interface OfficialTimeEntry {
@@ -82,8 +80,8 @@ function require(condition: boolean, code: string): asserts condition {
   if (!condition) throw new Error(code);
 }
 
-export function requireScope({ companyId, workerId, sessionHash }: OfficialAttendanceScope): void {
-  require(isId(companyId) && isId(workerId) && isHash(sessionHash), 'official_attendance_scope_invalid');
+export function requireScope({ companyId, workerId }: OfficialAttendanceScope): void {
+  require(isId(companyId) && isId(workerId), 'official_attendance_scope_invalid');
 }
 
 /** Throws the code of the first rule that an answer breaks: nothing of it may reach the copy then. */

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '../../atomicTransaction';
-import { checkpointKey, type OfficialAttendanceCheckpoint, readSessionCheckpoint, requireCurrent } from './checkpoint';
+import { checkpointKey, type OfficialAttendanceCheckpoint, readCheckpoint, requireCurrent } from './checkpoint';
 import { type OfficialAttendancePage, type OfficialAttendanceScope, RECENT_WINDOW_MS, requirePage } from './page';
 import { endToldAt, prepareOfficialAttendanceTables } from './schema';
 
@@ -20,7 +20,7 @@ export async function commitOfficialAttendancePage(
 
   return runAtomicTransaction(db, 'official_attendance_page', async () => {
     requireCurrent(isCurrent);
-    const stored = await readSessionCheckpoint(db, scope);
+    const stored = await readCheckpoint(db, scope);
     const isSamePlace =
       stored?.key === key && stored.revision === checkpoint.revision && stored.checkpoint === checkpoint.checkpoint;
     if (!isSamePlace) return 0;
@@ -34,7 +34,7 @@ export async function commitOfficialAttendancePage(
     await db.run(
       `UPDATE official_attendance_progress SET checkpoint = ?, revision = revision + 1, phase = ?, complete = ?,
           recent_from = ?, verified_at = ?, updated_at = ?
-        WHERE scope_key = ? AND revision = ? AND session_hash = ?`,
+        WHERE scope_key = ? AND revision = ?`,
       [
         page.nextCheckpoint,
         page.phase,
@@ -44,7 +44,6 @@ export async function commitOfficialAttendancePage(
         now,
         key,
         stored.revision,
-        scope.sessionHash,
       ],
     );
     requireCurrent(isCurrent);

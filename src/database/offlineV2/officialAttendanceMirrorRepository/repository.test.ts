@@ -12,7 +12,6 @@ import {
 const DAY = 86_400_000;
 const NOW = Date.parse('2026-06-15T12:00:00Z');
 const owner = { companyId: 'firma', workerId: 'ana' };
-const scope = { ...owner, sessionHash: 'a'.repeat(64) };
 const always = () => true;
 const window = { from: 0, through: NOW + DAY };
 
@@ -42,17 +41,16 @@ function page(changes: object = {}): OfficialAttendancePage {
   } as OfficialAttendancePage;
 }
 
-const bind = (initial: object = {}, of = scope, isCurrent = always) =>
-  bindOfficialAttendanceAuthority(db, of, page(initial), isCurrent, NOW);
+const bind = (initial: object = {}) => bindOfficialAttendanceAuthority(db, owner, page(initial), always, NOW);
 
 /** Commits one page at the place that the copy has reached. */
 async function commit(changes: object, isCurrent = always, now = NOW) {
-  const checkpoint = (await readOfficialAttendanceCheckpoint(db, scope)) ?? (await bind());
-  return commitOfficialAttendancePage(db, scope, checkpoint, page(changes), isCurrent, now);
+  const checkpoint = (await readOfficialAttendanceCheckpoint(db, owner)) ?? (await bind());
+  return commitOfficialAttendancePage(db, owner, checkpoint, page(changes), isCurrent, now);
 }
 
 async function listedIds(request: object = window): Promise<string[]> {
-  const { rows } = await listOfficialAttendanceMirror(db, scope, { ...window, ...request });
+  const { rows } = await listOfficialAttendanceMirror(db, owner, { ...window, ...request });
   return rows.map(({ _id }) => _id);
 }
 
@@ -76,7 +74,7 @@ test.each<[string, object]>([
 ])('%s: nothing of a wrong page reaches the phone (%#)', async (code, changes) => {
   await bind();
   await expect(commit(changes)).rejects.toThrow(code);
-  expect(await readOfficialAttendanceCheckpoint(db, scope)).toMatchObject({ revision: 1, checkpoint: 'start' });
+  expect(await readOfficialAttendanceCheckpoint(db, owner)).toMatchObject({ revision: 1, checkpoint: 'start' });
 });
 
 test.each([{ rows: [row('e1')] }, { complete: true }])(
@@ -87,7 +85,7 @@ test.each([{ rows: [row('e1')] }, { complete: true }])(
 );
 
 test('before the first pull there is nothing to list', async () => {
-  expect(await listOfficialAttendanceMirror(db, scope, window)).toEqual({
+  expect(await listOfficialAttendanceMirror(db, owner, window)).toEqual({
     rows: [],
     nextCursor: null,
     complete: false,
@@ -111,7 +109,7 @@ test('a newer revision replaces an entry, an older one does not, and two truths 
     nextCheckpoint: 'p3',
   });
   expect(await listedIds()).toEqual(['e1']);
-  expect(await readOfficialAttendanceCheckpoint(db, scope)).toMatchObject({ revision: 4, checkpoint: 'p3' });
+  expect(await readOfficialAttendanceCheckpoint(db, owner)).toMatchObject({ revision: 4, checkpoint: 'p3' });
 });
 
 test('a whole copy lets go of what is old, except for entries that the phone asks about', async () => {
@@ -121,7 +119,7 @@ test('a whole copy lets go of what is old, except for entries that the phone ask
   expect(await listedIds()).toHaveLength(3);
   await commit({ complete: true, phase: 'idle', from: NOW - 30 * DAY, referenceEntryIds: ['asked'] }, always, NOW + 5);
   expect(await listedIds()).toEqual(['recent', 'asked']);
-  const { complete, verifiedAt } = await listOfficialAttendanceMirror(db, scope, window);
+  const { complete, verifiedAt } = await listOfficialAttendanceMirror(db, owner, window);
   expect({ complete, verifiedAt }).toEqual({ complete: true, verifiedAt: NOW + 5 });
 });
 
@@ -129,34 +127,32 @@ test('entries of one day are listed page by page without a gap', async () => {
   const ids = Array.from({ length: 51 }, (_, at) => `e${String(at).padStart(2, '0')}`);
   await commit({ rows: ids.slice(0, 50).map((id) => row(id)), nextCheckpoint: 'p1' });
   await commit({ rows: [row(ids[50]!)], nextCheckpoint: 'p2' });
-  const first = await listOfficialAttendanceMirror(db, scope, { ...window, limit: 0 });
+  const first = await listOfficialAttendanceMirror(db, owner, { ...window, limit: 0 });
   expect(first.rows).toHaveLength(50);
   expect(first.rows[0]).toMatchObject({ _officialMirrorRevision: 1, _officialAllocationStatus: 'not_revalidated' });
-  const rest = await listOfficialAttendanceMirror(db, scope, { ...window, cursor: first.nextCursor });
+  const rest = await listOfficialAttendanceMirror(db, owner, { ...window, cursor: first.nextCursor });
   expect([...first.rows, ...rest.rows].map(({ _id }) => _id)).toEqual(ids.reverse());
   expect(rest.nextCursor).toBeNull();
   expect(await listedIds({ through: NOW })).toEqual([]);
   expect(await listedIds({ from: NOW, limit: -3 })).toHaveLength(1);
 });
 
-test('the next sign-in goes on where the last one stopped; other references begin anew, another scope drops the copy', async () => {
+test('a pull goes on where the last one stopped; other references begin anew, another scope drops the copy', async () => {
   await commit({ rows: [row('e1')], nextCheckpoint: 'p1' });
-  const next = { ...scope, sessionHash: 'e'.repeat(64) };
-  expect(await bind({}, next)).toMatchObject({ checkpoint: 'p1', revision: 2 });
-  expect(await readOfficialAttendanceCheckpoint(db, scope)).toBeNull();
-  expect(await bind({ referenceEntryIds: ['e9'], nextCheckpoint: 'anew' }, next)).toMatchObject({
+  expect(await bind()).toMatchObject({ checkpoint: 'p1', revision: 2 });
+  expect(await bind({ referenceEntryIds: ['e9'], nextCheckpoint: 'anew' })).toMatchObject({
     checkpoint: 'anew',
     revision: 3,
   });
-  expect((await listOfficialAttendanceMirror(db, next, window)).rows).toHaveLength(1);
-  await bind({ scope: 'f'.repeat(64) }, next);
-  expect((await listOfficialAttendanceMirror(db, next, window)).rows).toEqual([]);
+  expect(await listedIds()).toEqual(['e1']);
+  await bind({ scope: 'f'.repeat(64) });
+  expect(await listedIds()).toEqual([]);
 });
 
 test('of two pulls that read the same page one commits it, and a worker who leaves ends the pull', async () => {
   const checkpoint = await bind();
   const both = [1, 2].map(() =>
-    commitOfficialAttendancePage(db, scope, checkpoint, page({ rows: [row('e1')] }), always, NOW),
+    commitOfficialAttendancePage(db, owner, checkpoint, page({ rows: [row('e1')] }), always, NOW),
   );
   expect(await Promise.all(both)).toEqual([1, 0]);
 
@@ -183,7 +179,7 @@ test.each([
     const at = checkpoint === undefined || checkpoint === 'start' ? 0 : Number(checkpoint);
     return page(checkpoint === undefined ? {} : { rows: [row(`e${at}`)], nextCheckpoint: String(at + 1) });
   };
-  const pull = { db, scope, isCurrent: always, queryPage, now: () => NOW, maxPages };
+  const pull = { db, scope: owner, isCurrent: always, queryPage, now: () => NOW, maxPages };
   expect(await pullOfficialAttendanceChanges(pull)).toEqual({ pages, rows: pages, complete: false });
   await pullOfficialAttendanceChanges({ ...pull, maxPages: 1 });
   expect(asked.slice(-2)).toEqual([undefined, String(pages)]);

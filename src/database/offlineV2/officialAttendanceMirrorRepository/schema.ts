@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runQueuedWrite } from '../../atomicTransaction';
 
-/** How far the copy has come, and the copied entries. */
+/** How far the copy has come, and the copied entries. Earlier versions tied a copy to a token, by `session_hash`. */
 export const OFFICIAL_ATTENDANCE_DISPLAY_SCHEMA: readonly string[] = [
   `CREATE TABLE IF NOT EXISTS official_attendance_progress (
   scope_key TEXT PRIMARY KEY,

@@ -1,4 +1,3 @@
 export { mergeOfficialAttendanceDisplayRows } from './displayRows';
 export { createOfficialAttendanceMirror, type OfficialMirrorScope } from './mirror';
 export { type OfficialAttendancePull, pullOfficialAttendanceChanges } from './pull';
-export { officialAttendanceSessionHash } from './sessionHash';

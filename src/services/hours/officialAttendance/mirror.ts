@@ -9,13 +9,11 @@ import {
 import { PagedList } from '@/services/foundation/pagedList';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { type OfficeMoment, officeTime } from '@/utils/time';
-import { officialAttendanceSessionHash } from './sessionHash';
 
 /** From thirty days ago until tomorrow, unless other times are given. */
 export interface OfficialMirrorScope {
   companyId: string;
   workerId: string;
-  sessionToken: string;
   from?: number;
   through?: number;
 }
@@ -54,16 +52,15 @@ function watchCopy(reload: () => void): () => void {
 }
 
 async function readMirrorPage(
-  { companyId, workerId, sessionToken, from, through }: OfficialMirrorScope,
+  { companyId, workerId, from, through }: OfficialMirrorScope,
   cursor: OfficialAttendanceCursor | null,
 ): Promise<OfficialAttendanceListing> {
-  const sessionHash = await officialAttendanceSessionHash(companyId, workerId, sessionToken);
   const db = await openOfflineV2Database();
   if (!db) throw new Error(UNAVAILABLE);
   const now: OfficeMoment = officeTime.now();
   const page = await listOfficialAttendanceMirror(
     db,
-    { companyId, workerId, sessionHash },
+    { companyId, workerId },
     { from: from ?? now - WINDOW_MS, through: through ?? now + DAY_MS, cursor },
   );
   if (page.rows.some((row) => row.companyId !== companyId || row.workerId !== workerId)) {

@@ -14,12 +14,10 @@ import { withTimeout } from '../timing';
 export interface OfficialAttendanceScope {
   companyId: string;
   workerId: string;
-  sessionHash: string;
 }
 
 /** The phone's copy of the worker's official entries. */
 export interface OfficialAttendanceMirror {
-  officialAttendanceSessionHash(companyId: string, workerId: string, sessionToken: string): Promise<string>;
   pullOfficialAttendanceChanges(request: {
     db: SqliteConnection;
     scope: OfficialAttendanceScope;
@@ -49,12 +47,10 @@ export async function pullOfficialAttendanceChanges(
   if (!db) throw new Error('official_attendance_database_unavailable');
 
   const mirror = offlineSyncPartner('officialAttendanceMirror');
-  const sessionHash = await mirror.officialAttendanceSessionHash(companyId, workerId, sessionToken);
-  if (!isCurrent()) throw new Error('official_attendance_authority_changed');
   const referenceEntryIds = await listUnsettledOldEntries(db, companyId, workerId);
   return await mirror.pullOfficialAttendanceChanges({
     db,
-    scope: { companyId, workerId, sessionHash },
+    scope: { companyId, workerId },
     isCurrent,
     queryPage: (checkpoint) => {
       const place = checkpoint ? { checkpoint } : { referenceEntryIds };
