@@ -743,6 +743,20 @@ test('a link signs in once, an office password leads to one, and guessing is slo
   expect((await login(once)).body.success).toBe(true);
   expect((await login(once)).body.error).toBe('token_already_used');
 
+  const link = backend.controls.createSignInLink({ workerId: workers.ion });
+  const press = async (deviceId: string) =>
+    (await http('/auth/worker/login', { body: { token: link, deviceInfo: { deviceId } } })).body;
+  backend.controls.addFault({ target: '/auth/worker/login', fault: { do: 'drop' }, times: 1 });
+  await expect(press('his phone')).rejects.toThrow('fetch failed');
+  expect((await press('another phone')).error).toBe('token_already_used');
+  const { sessionToken } = await press('his phone');
+  expect((await http('/auth/worker/session', { method: 'GET', token: sessionToken })).body.valid).toBe(true);
+  now += 60 * MINUTE;
+  expect((await press('his phone')).error).toBe('token_already_used');
+  now -= 59 * MINUTE;
+  await http('/auth/worker/logout', { token: sessionToken });
+  expect((await press('his phone')).error).toBe('token_already_used');
+
   const email = 'elena.stanciu@casa-temeinica.example';
   const password = backend.controls.resetOfficePassword({ workerId: workers.elena, email });
   const reviewLogin = (given: string) => http('/auth/worker/review-login', { body: { email, password: given } });

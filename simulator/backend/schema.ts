@@ -175,7 +175,14 @@ export interface Tables {
     expiresAt: number;
     state: 'active' | 'revoked' | 'superseded';
   };
-  signInLinks: { workerId: string; tokenHash: string; expiresAt: number; usedAt: number | null };
+  signInLinks: {
+    workerId: string;
+    tokenHash: string;
+    expiresAt: number;
+    usedAt: number | null;
+    /** The session that it began. */
+    sessionId?: string;
+  };
   officeAccounts: {
     email: string;
     workerId: string;

@@ -1,12 +1,19 @@
 import { timingSafeEqual } from 'node:crypto';
 import { createSignInLink, hashPassword } from '../rules/accounts';
-import { bindDevice, findSession, hashOf, renewSession, startSession } from '../rules/sessions';
-import type { Document } from '../store';
+import { bindDevice, findSession, hashOf, issueToken, renewSession, startSession } from '../rules/sessions';
+import type { Document, Reader } from '../store';
 import { bearerToken, type HttpAction, type HttpAnswer, textOf } from './action';
 
 const FAILURE_WINDOW = 5 * 60_000;
 const MOST_FAILURES = 5;
 const REVIEW_LINK_LIFE = 5 * 60_000;
+const ANSWERED_AGAIN = 60 * 60_000;
+
+/** The session that a used link began, for the phone that began it: the answer may have been lost. */
+function findBegun(db: Reader, { usedAt, sessionId }: Document<'signInLinks'>, deviceId: string, now: number) {
+  const session = now - (usedAt ?? 0) < ANSWERED_AGAIN ? db.get('sessions', sessionId) : null;
+  return session?.state === 'active' && deviceId && session.deviceId === deviceId ? session : null;
+}
 
 /** Exchanges a one-time link token for a session. */
 const login: HttpAction = ({ db, now, body }) => {
@@ -16,7 +23,9 @@ const login: HttpAction = ({ db, now, body }) => {
   const hash = hashOf(token);
   const link = db.first('signInLinks', (one) => one.tokenHash === hash);
   if (!link) return refused('invalid_token');
-  if (link.usedAt !== null) return refused('token_already_used');
+  const deviceId = textOf(body.deviceInfo, 'deviceId');
+  const begun = findBegun(db, link, deviceId, now);
+  if (link.usedAt !== null && !begun) return refused('token_already_used');
   if (link.expiresAt <= now) return refused('token_expired');
   const worker = db.get('workers', link.workerId);
   if (!worker) return refused('worker_not_found');
@@ -30,8 +39,10 @@ const login: HttpAction = ({ db, now, body }) => {
     return { status: 409, body: { success: false, error: 'other_worker_signed_in', worker: { _id, name } } };
   }
 
-  db.patch('signInLinks', link._id, { usedAt: now });
-  const started = startSession(db, worker, textOf(body.deviceInfo, 'deviceId') || null, now);
+  const started = begun
+    ? { session: begun, token: issueToken(db, begun, now) }
+    : startSession(db, worker, deviceId || null, now);
+  if (!begun) db.patch('signInLinks', link._id, { usedAt: now, sessionId: started.session._id });
   return {
     body: {
       success: true,

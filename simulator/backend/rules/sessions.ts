@@ -85,6 +85,14 @@ export function startSession(
   return { session, token };
 }
 
+/** The earlier tokens stay valid for a while: the answer with the new one may get lost. */
+export function issueToken(db: Writer, session: Document<'sessions'>, now: number): string {
+  const token = newSecret();
+  const tokenHashes = [hashOf(token), ...session.tokenHashes].slice(0, TOKENS_KEPT);
+  db.patch('sessions', session._id, { tokenHashes, tokenIssuedAt: now });
+  return token;
+}
+
 /** Prolongs the session, and now and then answers a new token. */
 export function renewSession(
   db: Writer,
@@ -95,14 +103,8 @@ export function renewSession(
   const expiresAt = now + SESSION_LIFE;
   // A phone that still uses an earlier token never received the newest one.
   const mustRotate = now - session.tokenIssuedAt >= TOKEN_LIFE || hashOf(token) !== session.tokenHashes[0];
-  if (!mustRotate) {
-    db.patch('sessions', session._id, { expiresAt });
-    return { expiresAt, newToken: null };
-  }
-  const newToken = newSecret();
-  const tokenHashes = [hashOf(newToken), ...session.tokenHashes].slice(0, TOKENS_KEPT);
-  db.patch('sessions', session._id, { expiresAt, tokenHashes, tokenIssuedAt: now });
-  return { expiresAt, newToken };
+  db.patch('sessions', session._id, { expiresAt });
+  return { expiresAt, newToken: mustRotate ? issueToken(db, session, now) : null };
 }
 
 export type DeviceBinding = 'bound' | 'newly_bound' | 'unbound';
