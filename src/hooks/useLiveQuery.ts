@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
 import { useSessionCredentials } from './useSessionCredentials';
+import { useHasToken } from './useSessionOwner';
 
 export interface LiveAnswer<Answer> {
   /** Undefined while none has arrived. */
@@ -26,8 +27,13 @@ export function useLiveQuery<Answer>(name: string, args: BackendArguments | null
 
 /** The same as the signed-in worker; nobody else's answer is ever shown, and nothing is asked while he has no session. */
 export function useWorkerQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
+  return useOwnQuery(name, useHasToken() ? args : null, attempt);
+}
+
+/** The same for questions that a worker of the first versions may ask, too: without a token he is known to the client. */
+export function useOwnQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
   const { owner, sessionToken } = useSessionCredentials();
-  return useFollowedQuery(args && sessionToken && JSON.stringify([name, args, attempt, owner]), sessionToken);
+  return useFollowedQuery(args && JSON.stringify([name, args, attempt, owner]), sessionToken);
 }
 
 /** A renewed token asks again, and the answer that stands is shown until the next one arrives. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
-import { startSession } from '@simulator/backend/rules/sessions';
+import { findSession, renewSession, type SignedIn, startSession } from '@simulator/backend/rules/sessions';
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
@@ -60,6 +60,17 @@ const addTask = (title: string) =>
     }),
   );
 
+/** As the server does it daily. */
+const renewToken = () => {
+  backend.controls.rotateToken({ workerId });
+  const { sessionToken } = useAuthStore.getState();
+  const renewed = backend.change((db) => {
+    const { session } = findSession(db, sessionToken, clock.now()) as SignedIn;
+    return renewSession(db, session, sessionToken!, clock.now()).newToken;
+  });
+  act(() => useAuthStore.setState({ sessionToken: renewed }));
+};
+
 /** Long enough for a question that is asked without end to give itself away. */
 const settle = () => act(() => new Promise((resolve) => setTimeout(resolve, 400)));
 
@@ -108,6 +119,23 @@ test('every screen asks once, and once more after a change, without showing an e
   const next = openScreens();
   expect([...next.seen]).toEqual(['ok']);
   next.unmount();
+});
+
+test('a renewed token is asked for the same worker: the answer stands, also without a network, and goes on', async () => {
+  const { result, unmount, seen } = openScreens();
+  await waitFor(() => expect(result.current[0]!.status).toBe('ok'));
+  await settle();
+  const before = result.current;
+  seen.clear();
+  backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'hold' } });
+  renewToken();
+  await settle();
+  expect(result.current).toEqual(before);
+  backend.controls.liftFault();
+  addTask('Tencuială');
+  await waitFor(() => expect(result.current[0]!.tasks.some(({ title }) => title === 'Tencuială')).toBe(true));
+  expect([...seen]).toEqual(['ok']);
+  unmount();
 });
 
 test('what the phone cannot stand for is asked again, whole', async () => {

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { useShallow } from 'zustand/react/shallow';
 import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import {
@@ -29,10 +28,11 @@ import {
   resolveBootstrapSections,
   subscribeBootstrapCache,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
-import { type AuthState, consentOwner, useAuthStore } from '@/store/authStore';
-import { isRealWorker } from '@/store/signedIn';
+import { useAuthStore } from '@/store/authStore';
+import { hasUsableSession, isRealWorker, type SignIn } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
-import { useLiveQuery } from './useLiveQuery';
+import { useOwnQuery, useWorkerQuery } from './useLiveQuery';
+import { useHasToken, useSessionOwner } from './useSessionOwner';
 
 interface MobileSessionBootstrapOptions {
   enabled?: boolean;
@@ -72,30 +72,20 @@ export interface MobileSessionBootstrapResult {
 const SECTION_MISSING: MobileSessionBootstrap = { status: 'error', errorCode: 'bootstrap_section_missing' };
 const NONE: never[] = [];
 
-const sessionOf = ({ user, sessionToken, workerId, sessionGeneration, isAuthenticated, needsReLogin }: AuthState) => ({
-  user,
-  sessionToken,
-  workerId,
-  sessionGeneration,
-  isAuthenticated,
-  needsReLogin,
-});
-
-type Session = ReturnType<typeof sessionOf>;
-
 /** The signed-in worker's picture of the day. All screens share one watched query and one memory of its answers. */
 export function useMobileSessionBootstrap({
   enabled = true,
   recentEntryLimit = 30,
   projectLimit = 50,
 }: MobileSessionBootstrapOptions = {}): MobileSessionBootstrapResult {
-  const session = useAuthStore(useShallow(sessionOf));
-  const { user, sessionToken } = session;
-  const { bootstrap, error } = useResolvedAnswer(session, enabled, {
+  const owner = useSessionOwner();
+  const hasToken = useHasToken();
+  const user = useAuthStore((session) => session.user);
+  const { bootstrap, error } = useResolvedAnswer(owner, enabled && hasToken, {
     recentEntryLimit: Math.max(MOBILE_BOOTSTRAP_RECENT_LIMIT, recentEntryLimit),
     projectLimit: Math.max(MOBILE_BOOTSTRAP_PROJECT_LIMIT, projectLimit),
   });
-  const workerProjectScope = useProjectScope(session, enabled, bootstrap);
+  const workerProjectScope = useProjectScope(owner, enabled, bootstrap);
 
   const whole = bootstrap?.status === 'ok' ? bootstrap : null;
   useEffect(() => {
@@ -104,10 +94,9 @@ export function useMobileSessionBootstrap({
     setServerAutoMockLocationGate(typeof gate === 'boolean' ? gate : null);
   }, [whole]);
 
-  const { workerId } = consentOwner(session);
-  const realWorkerId = isRealWorker(workerId) ? workerId : null;
-  const isFallback = enabled && (sessionToken ? bootstrap?.status === 'disabled' : realWorkerId !== null);
-  const sections = useSections(isFallback, sessionToken, realWorkerId, recentEntryLimit);
+  const realWorkerId = isRealWorker(owner.workerId) ? owner.workerId : null;
+  const isFallback = enabled && (hasToken ? bootstrap?.status === 'disabled' : realWorkerId !== null);
+  const sections = useSections(isFallback, hasToken, realWorkerId, recentEntryLimit);
 
   const shownProjects = useFirst(whole?.projects?.rows, projectLimit);
   const shownEntries = useFirst(whole?.recentEntries?.rows, recentEntryLimit);
@@ -116,12 +105,12 @@ export function useMobileSessionBootstrap({
   const tasks = (whole ? whole.tasks?.topRows : sections.tasks) ?? NONE;
   const recentEntries = whole ? shownEntries : (sections.recentEntries ?? NONE);
   return {
-    status: bootstrap?.status ?? (sessionToken ? 'loading' : 'legacy_clerk'),
+    status: bootstrap?.status ?? (hasToken ? 'loading' : 'legacy_clerk'),
     bootstrap,
     error,
     isBootstrapV2: whole !== null,
     isFallback,
-    isLoading: enabled && ((sessionToken !== null && !bootstrap) || sections.isLoading),
+    isLoading: enabled && ((hasToken && !bootstrap) || sections.isLoading),
     worker: whole ? (whole.worker ?? null) : user,
     workerProjectScope,
     session: whole?.session ?? null,
@@ -146,20 +135,19 @@ export function useMobileSessionBootstrap({
  * change asks once more; the remembered answer stands in until that is answered.
  */
 function useResolvedAnswer(
-  session: Session,
-  enabled: boolean,
+  owner: SignIn,
+  isAsked: boolean,
   limits: { recentEntryLimit: number; projectLimit: number },
 ): Pick<MobileSessionBootstrapResult, 'bootstrap' | 'error'> {
-  const { sessionToken } = session;
-  const key = sessionToken && bootstrapCacheKey(sessionToken, session, limits.projectLimit, limits.recentEntryLimit);
+  const key = bootstrapCacheKey(owner, limits.projectLimit, limits.recentEntryLimit);
   useSyncExternalStore(subscribeBootstrapCache, bootstrapCacheRevision, bootstrapCacheRevision);
-  const { answer, error } = useLiveQuery<MobileSessionBootstrap>(
+  const { answer, error } = useWorkerQuery<MobileSessionBootstrap>(
     BOOTSTRAP_QUERY,
-    enabled && key ? { sessionToken, ...limits, knownRevisions: getBootstrapKnownRevisions(key) } : null,
+    isAsked ? { ...limits, knownRevisions: getBootstrapKnownRevisions(key) } : null,
   );
 
   const resolved = useMemo(() => {
-    if (!key || !answer) return undefined;
+    if (!answer) return undefined;
     try {
       return resolveBootstrapSections(key, answer);
     } catch {
@@ -167,19 +155,21 @@ function useResolvedAnswer(
     }
   }, [key, answer]);
   useEffect(() => {
-    if (!key || !resolved) return;
+    if (!resolved) return;
     if (resolved.status === 'ok') rememberBootstrapSections(key, resolved);
     else clearBootstrapCache(key);
   }, [key, resolved]);
 
-  if (resolved || !key || !enabled) return { bootstrap: resolved, error };
+  if (resolved || !isAsked) return { bootstrap: resolved, error };
   return { bootstrap: getCachedBootstrapResponse(key) as MobileSessionBootstrap | undefined, error };
 }
 
-function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSessionBootstrap | undefined) {
-  const { sessionToken, sessionGeneration, isAuthenticated, needsReLogin } = session;
-  const { companyId, workerId } = consentOwner(session);
-  const isHeld = enabled && !!sessionToken && isAuthenticated && !needsReLogin;
+function useProjectScope(
+  { companyId, workerId, sessionGeneration }: SignIn,
+  enabled: boolean,
+  bootstrap: MobileSessionBootstrap | undefined,
+) {
+  const isHeld = useAuthStore(hasUsableSession) && enabled;
   const owner = useMemo<ManualAttendanceOwner | null>(
     () => (isHeld && companyId && workerId && sessionGeneration ? { companyId, workerId, sessionGeneration } : null),
     [isHeld, companyId, workerId, sessionGeneration],
@@ -201,17 +191,17 @@ function useProjectScope(session: Session, enabled: boolean, bootstrap: MobileSe
   return scope && scope.validUntil! > officeTime.now() ? scope : null;
 }
 
-function useSections(isAsked: boolean, sessionToken: string | null, workerId: string | null, limit: number) {
-  const questions = sectionQuestions(sessionToken, workerId, limit);
+function useSections(isAsked: boolean, hasToken: boolean, workerId: string | null, limit: number) {
+  const questions = sectionQuestions(hasToken, workerId, limit);
   const ask = (section: keyof typeof questions) => {
     const [name, args] = questions[section];
     return [name, isAsked ? args : null] as const;
   };
-  const dashboardStats = useLiveQuery<DashboardStats | null>(...ask('dashboardStats')).answer;
-  const todayEntry = useLiveQuery<ServerTimeEntry | null>(...ask('todayEntry')).answer;
-  const projects = useLiveQuery<BootstrapProject[]>(...ask('projects')).answer;
-  const tasks = useLiveQuery<BootstrapTask[]>(...ask('tasks')).answer;
-  const recentEntries = useLiveQuery<ServerTimeEntry[]>(...ask('recentEntries')).answer;
+  const dashboardStats = useOwnQuery<DashboardStats | null>(...ask('dashboardStats')).answer;
+  const todayEntry = useOwnQuery<ServerTimeEntry | null>(...ask('todayEntry')).answer;
+  const projects = useOwnQuery<BootstrapProject[]>(...ask('projects')).answer;
+  const tasks = useOwnQuery<BootstrapTask[]>(...ask('tasks')).answer;
+  const recentEntries = useOwnQuery<ServerTimeEntry[]>(...ask('recentEntries')).answer;
   const awaited = [questions.dashboardStats[1] && dashboardStats, todayEntry, projects, tasks, recentEntries];
   return {
     dashboardStats,

@@ -140,11 +140,11 @@ type AskedSection = 'dashboardStats' | 'todayEntry' | 'projects' | 'tasks' | 're
 
 /** What to ask a backend that does not serve the whole picture at once; without arguments, nothing. */
 export function sectionQuestions(
-  sessionToken: string | null,
+  hasToken: boolean,
   workerId: string | null,
   limit: number,
 ): Record<AskedSection, Question> {
-  if (!sessionToken) {
+  if (!hasToken) {
     return {
       dashboardStats: ['secureTimeEntries:getStatsByWorkerId', { workerId }],
       todayEntry: ['secureTimeEntries:getMyTodayEntry', {}],
@@ -154,11 +154,11 @@ export function sectionQuestions(
     };
   }
   return {
-    dashboardStats: ['secureTimeEntries:getStatsByWorkerId', workerId ? { workerId, sessionToken } : null],
-    todayEntry: ['secureTimeEntries:getMyTodayEntryForSession', { sessionToken }],
-    projects: ['secureTimeEntries:getMyProjectsForSession', { sessionToken }],
-    tasks: ['tasks:getTasksByWorkerIdForSession', { sessionToken }],
-    recentEntries: ['secureTimeEntries:getMyTimeEntriesForSession', { sessionToken, limit }],
+    dashboardStats: ['secureTimeEntries:getStatsByWorkerId', workerId ? { workerId } : null],
+    todayEntry: ['secureTimeEntries:getMyTodayEntryForSession', {}],
+    projects: ['secureTimeEntries:getMyProjectsForSession', {}],
+    tasks: ['tasks:getTasksByWorkerIdForSession', {}],
+    recentEntries: ['secureTimeEntries:getMyTimeEntriesForSession', { limit }],
   };
 }
 

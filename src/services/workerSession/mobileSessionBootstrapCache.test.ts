@@ -85,9 +85,9 @@ test('the ninth scope takes the place of the oldest, and only what was held is t
 });
 
 test('another sign-in of the same worker shares nothing with the earlier one', () => {
-  const session = { user: null, workerId: 'ana', sessionGeneration: 3 };
-  expect(bootstrapCacheKey('token', session, 100, 50)).toBe('["token","ana",null,3,100,50]');
-  expect(bootstrapCacheKey('token', { ...session, sessionGeneration: 4 }, 100, 50)).not.toBe(
-    bootstrapCacheKey('token', session, 100, 50),
+  const session = { companyId: 'casa', workerId: 'ana', sessionGeneration: 3 };
+  expect(bootstrapCacheKey(session, 100, 50)).toBe('["ana","casa",3,100,50]');
+  expect(bootstrapCacheKey({ ...session, sessionGeneration: 4 }, 100, 50)).not.toBe(
+    bootstrapCacheKey(session, 100, 50),
   );
 });

@@ -1,4 +1,4 @@
-import { type AuthFields, consentOwner } from '@/store/authStore';
+import type { SignIn } from '@/store/signedIn';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
@@ -49,22 +49,13 @@ function notify(): void {
   listeners.tell();
 }
 
-/** Another session, worker or size of answer has nothing in common with this one. */
+/** Another sign-in or size of answer has nothing in common with this one. */
 export function bootstrapCacheKey(
-  sessionToken: string,
-  session: Pick<AuthFields, 'user' | 'workerId' | 'sessionGeneration'>,
+  { companyId, workerId, sessionGeneration }: SignIn,
   projectLimit: number,
   recentLimit: number,
 ): string {
-  const { companyId, workerId } = consentOwner(session);
-  return JSON.stringify([
-    sessionToken,
-    workerId,
-    companyId,
-    session.sessionGeneration ?? null,
-    projectLimit,
-    recentLimit,
-  ]);
+  return JSON.stringify([workerId, companyId, sessionGeneration, projectLimit, recentLimit]);
 }
 
 /** To be sent with the next request, so that the server leaves out what the phone already has. */
