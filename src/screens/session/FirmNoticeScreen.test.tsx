@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
-import { fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { http } from '#platform/http';
 import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
 import { resolveEntryTargetRoute } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
@@ -15,8 +16,8 @@ jest.mock('expo-router', () => ({
 
 const metrics = { frame: { x: 0, y: 0, width: 360, height: 700 }, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 
-test('without a network a new notice keeps nobody from ending his shift', async () => {
-  phone.network.disconnect();
+function open() {
+  const onAnswer = jest.fn();
   useAuthStore.setState({
     isAuthenticated: true,
     isLoading: false,
@@ -28,12 +29,17 @@ test('without a network a new notice keeps nobody from ending his shift', async 
     hasTrackingConsent: false,
     workerNotice: normalizeWorkerNoticeStatus({ state: 'needs_acknowledgment', noticeId: 'n1' }),
   });
-  const onAnswer = jest.fn();
   render(
     <SafeAreaProvider initialMetrics={metrics}>
       <FirmNoticeScreen onAnswer={onAnswer} />
     </SafeAreaProvider>,
   );
+  return onAnswer;
+}
+
+test('without a network a new notice keeps nobody from ending his shift', async () => {
+  phone.network.disconnect();
+  const onAnswer = open();
   fireEvent.press(await screen.findByText('Prefer pontaj manual'));
   await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/'));
   expect(onAnswer).toHaveBeenCalledTimes(1);
@@ -41,4 +47,15 @@ test('without a network a new notice keeps nobody from ending his shift', async 
   const checked = { isKioskOpen: false, permissionsChecked: true, consentChecked: true, needsPermissions: true };
   const workerNoticeState = workerNotice?.state ?? null;
   expect(resolveEntryTargetRoute({ ...session, ...checked, workerNoticeState })).toBe('/(tabs)');
+});
+
+test('a session that is renewed meanwhile takes nothing away that he has filled in', async () => {
+  const notice = { noticeId: 'n1', textSha256: 'x', title: 'Informare', sections: [], inForceFrom: 0 };
+  const text = JSON.stringify({ success: true, firmName: 'Casa', notice, status: { state: 'needs_acknowledgment' } });
+  const request = jest.spyOn(http, 'request').mockResolvedValue({ ok: true, status: 200, url: '', headers: {}, text });
+  open();
+  fireEvent.changeText(await screen.findByTestId('firm-notice-comment'), 'Lucrez și noaptea');
+  await act(async () => useAuthStore.setState({ sessionToken: 'renewed' }));
+  expect(screen.getByTestId('firm-notice-comment').props.value).toBe('Lucrez și noaptea');
+  expect(request).toHaveBeenCalledTimes(1);
 });
