@@ -37,13 +37,12 @@ export function useLocalAttendanceHistory({
   fromDateKey,
   throughDateKey,
 }: LocalAttendanceHistoryOptions = {}): LocalAttendanceHistoryView {
-  const { companyId, workerId, sessionToken, sessionGeneration } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
   const available = isOfflineV2Enabled();
   const isOwn = (requested ?? workerId) === workerId;
   const scope =
     wanted && available && isOwn && companyId && workerId ? { companyId, workerId, fromDateKey, throughDateKey } : null;
-  const key = JSON.stringify([companyId, workerId, fromDateKey, throughDateKey, sessionToken, sessionGeneration]);
-  const { page, loaded, loading, error, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, key, scope);
+  const { page, loaded, loading, error, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, scope);
 
   const enabled = scope !== null;
   const isWhole = loaded && !error && !page.nextCursor;

@@ -34,8 +34,7 @@ export function useOfficialAttendanceMirror({
   const isOwn = (requested ?? workerId) === workerId;
   const isReadable = useAuthStore(hasUsableSession) && wanted && isOfflineV2Enabled() && isOwn;
   const scope = isReadable && companyId && workerId ? { companyId, workerId, from, through } : null;
-  const key = JSON.stringify([companyId, workerId, from, through]);
-  const { page, loaded, error, refresh, loadMore } = useFollowedList(createOfficialAttendanceMirror, key, scope);
+  const { page, loaded, error, refresh, loadMore } = useFollowedList(createOfficialAttendanceMirror, scope);
   return {
     ...page,
     loaded,

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useShallow } from 'zustand/react/shallow';
 import type { ServerPontajConfigPayload } from '@/services/attendanceMode/pontajConfigBuilder';
 import {
   type PontajConfigSnapshot,
@@ -7,10 +6,12 @@ import {
   snapshotOfServerAnswer,
 } from '@/services/attendanceMode/pontajConfigSnapshot';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
+import { hasUsableSession } from '@/store/signedIn';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { timers } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
+import { useHasToken, useSessionOwner } from './useSessionOwner';
 
 const POLL_MS = 3000;
 
@@ -38,20 +39,13 @@ function ownerKey({ companyId, workerId }: { companyId?: string | null; workerId
 
 /** How the signed-in worker's attendance is recorded, as of now; null while that is not known. */
 export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}): PontajConfigSnapshot | null {
-  const { sessionToken, isAuthenticated, needsReLogin, companyId, workerId, sessionGeneration } = useAuthStore(
-    useShallow((state) => ({
-      ...consentOwner(state),
-      sessionToken: state.sessionToken,
-      isAuthenticated: state.isAuthenticated,
-      needsReLogin: state.needsReLogin,
-      sessionGeneration: state.sessionGeneration,
-    })),
-  );
-  const owner = ownerKey({ companyId, workerId });
-  const hasToken = sessionToken !== null;
+  const session = useSessionOwner();
+  const hasToken = useHasToken();
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
+  const mayInitialize = useAuthStore(hasUsableSession) && Number(session.sessionGeneration) > 0;
+  const owner = ownerKey(session);
   const [held, setHeld] = useState(() => (enabled && hasToken ? readServiceConfig(owner) : NOTHING_HELD));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new session may find the service with other settings
   useEffect(() => {
     if (!enabled) return;
     if (!hasToken) {
@@ -67,8 +61,8 @@ export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}):
     refresh();
     const interval = timers.setInterval(refresh, POLL_MS);
     const stopListening = pontajModeService.onConfigChange(refresh);
-    const isOwned = isAuthenticated && !needsReLogin && companyId && workerId;
-    if (isOwned && Number.isSafeInteger(sessionGeneration) && Number(sessionGeneration) > 0) {
+    const { companyId, workerId } = session;
+    if (mayInitialize && companyId && workerId) {
       pontajModeService.initialize(workerId).then(refresh, () => undefined);
     }
     return () => {
@@ -76,7 +70,7 @@ export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}):
       timers.clearInterval(interval);
       stopListening();
     };
-  }, [enabled, sessionToken, isAuthenticated, needsReLogin, workerId, companyId, sessionGeneration]);
+  }, [enabled, hasToken, session, owner, mayInitialize]);
 
   const answered = useServerAnswer(enabled && isAuthenticated && !hasToken);
   return answered ?? (held.owner === owner ? held.snapshot : null);

@@ -10,7 +10,7 @@ const mockAsked = jest.fn();
 jest.mock('./usePontajConfig', () => ({ usePontajConfig: () => mockConfig }));
 jest.mock('./useMobileSessionBootstrap', () => ({ useMobileSessionBootstrap: () => mockBootstrap }));
 jest.mock('./useLiveQuery', () => ({
-  useLiveQuery: (_name: string, args: unknown) => {
+  useOwnQuery: (_name: string, args: unknown) => {
     mockAsked(args);
     return { answer: args ? mockAnswer : undefined };
   },
@@ -55,7 +55,7 @@ test.each([
   mockAnswer = { ...schedule(), fixedStartTime: '07:00' };
   await renderHook(() => useScheduleAutoTracking());
   expect(calls).toEqual(expected);
-  if (bootstrap === switchedOff) expect(mockAsked).toHaveBeenLastCalledWith({ workerId: 'ana', sessionToken: 'token' });
+  if (bootstrap === switchedOff) expect(mockAsked).toHaveBeenLastCalledWith({ workerId: 'ana' });
 });
 
 test('only another schedule starts it anew, and leaving ends it', async () => {

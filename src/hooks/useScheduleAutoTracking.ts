@@ -2,12 +2,13 @@ import { useEffect } from 'react';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { type AutomationSchedule, scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
-import { useLiveQuery } from './useLiveQuery';
+import { useOwnQuery } from './useLiveQuery';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';
+import { useHasToken, useSessionOwner } from './useSessionOwner';
 
 const DEFAULT_TOLERANCE_MINUTES = 5;
 
@@ -27,19 +28,19 @@ function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): Aut
 
 /** Undefined while the server has not said it; null for a worker without a schedule. */
 function useWorkerSchedule(isWanted: boolean): WorkerSchedule | null | undefined {
-  const sessionToken = useAuthStore((state) => state.sessionToken);
-  const workerId = useAuthStore((state) => consentOwner(state).workerId);
+  const { workerId } = useSessionOwner();
+  const hasToken = useHasToken();
   const { status, isBootstrapV2, schedule } = useMobileSessionBootstrap({
-    enabled: isWanted && sessionToken !== null && Boolean(workerId),
+    enabled: isWanted && hasToken && workerId !== null,
     projectLimit: 100,
     recentEntryLimit: 14,
   });
-  const isAsked = isWanted && workerId && (sessionToken === null || status === 'disabled');
-  const { answer } = useLiveQuery<WorkerSchedule | null>(
+  const isAsked = isWanted && workerId && (!hasToken || status === 'disabled');
+  const { answer } = useOwnQuery<WorkerSchedule | null>(
     'mobileConfig:getWorkerScheduleForMobile',
-    isAsked ? { workerId, ...(sessionToken && { sessionToken }) } : null,
+    isAsked ? { workerId } : null,
   );
-  return sessionToken !== null && isBootstrapV2 ? schedule : answer;
+  return hasToken && isBootstrapV2 ? schedule : answer;
 }
 
 /** Lets the worker's published schedule check him in and out, where his company has it so. */

@@ -44,18 +44,17 @@ export interface TimeTracking
 export function useTimeTracking({ visible = true }: { visible?: boolean } = {}): TimeTracking {
   const [view] = useState(() => new TimeTrackingView());
   const state = useStore(view.store);
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
   useEffect(() => (visible ? view.show() : undefined), [view, visible]);
   useEffect(() => () => view.close(), [view]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a screen that comes to the front also wants the newest
   useEffect(() => view.setOwner({ companyId, workerId }), [view, companyId, workerId, visible]);
 
   const { entries, openEntry, presence } = useServerAttendance(visible, workerId);
-  const isSignedIn = Boolean(sessionToken || workerId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: an entry that was held back is tried again with each answer
   useEffect(() => {
-    if (visible && isSignedIn && openEntry !== undefined) view.reconcileWithServer(openEntry);
-  }, [view, visible, isSignedIn, sessionToken, workerId, openEntry, entries, state.session === null]);
+    if (visible && openEntry !== undefined) view.reconcileWithServer(openEntry);
+  }, [view, visible, openEntry, entries, state.session === null]);
 
   const { session, authority, syncStatus } = state;
   const activeSession = workerId && session && session.workerId !== workerId ? null : session;

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import { useAuthStore } from '@/store/authStore';
-import { useLiveQuery } from '../useLiveQuery';
+import { useLiveQuery, useOwnQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
+import { useHasToken } from '../useSessionOwner';
 
 interface ProjectList {
   projects: BootstrapProject[];
@@ -17,10 +17,8 @@ interface OneProject {
 
 const NONE: BootstrapProject[] = [];
 
-const useSessionToken = () => useAuthStore((session) => session.sessionToken);
-
 function useProjectList(queryWithoutSession: string): ProjectList {
-  const hasToken = Boolean(useSessionToken());
+  const hasToken = useHasToken();
   const bootstrap = useMobileSessionBootstrap({ enabled: hasToken, projectLimit: 100, recentEntryLimit: 14 });
   const { answer } = useLiveQuery<BootstrapProject[]>(queryWithoutSession, hasToken ? null : {});
   if (!hasToken) return { projects: answer ?? NONE, isLoading: answer === undefined };
@@ -33,7 +31,7 @@ export function useProjects(): ProjectList {
 }
 
 export function useGeofencedProjects(): ProjectList {
-  const hasToken = Boolean(useSessionToken());
+  const hasToken = useHasToken();
   const { projects, isLoading } = useProjectList('projects:listGeofencedSites');
   const fenced = useMemo(
     () => (hasToken ? projects.filter(({ location }) => location) : projects),
@@ -43,10 +41,8 @@ export function useGeofencedProjects(): ProjectList {
 }
 
 export function useProject(projectId: string | null | undefined): OneProject {
-  const sessionToken = useSessionToken();
-  const name = sessionToken ? 'projects:getForSession' : 'projects:get';
-  const args = projectId && (sessionToken ? { sessionToken, projectId } : { id: projectId });
-  const { answer } = useLiveQuery<BootstrapProject | null>(name, args || null);
+  const [name, id] = useHasToken() ? ['projects:getForSession', 'projectId'] : ['projects:get', 'id'];
+  const { answer } = useOwnQuery<BootstrapProject | null>(name, projectId ? { [id]: projectId } : null);
   return { project: answer, isLoading: answer === undefined };
 }
 

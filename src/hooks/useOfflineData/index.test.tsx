@@ -7,6 +7,7 @@ import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { registerFieldActionQueue } from '@/services/fieldWork/workerDailyLogs';
 import { convex } from '@/services/foundation/convex';
 import { geofencedScopeKey } from '@/services/sites/offlineProjects';
+import { useAuthStore } from '@/store/authStore';
 import { romaniaToday } from '@/utils/dayChange';
 import { useOfflineDailyLogs, useOfflineProjects, useOfflineTimeEntries } from './index';
 
@@ -29,6 +30,12 @@ function answer(next: Record<string, unknown>): void {
     Object.assign(answers, next);
     for (const listener of listeners.keys()) listener();
   });
+}
+
+/** The server renews the token, and has not answered under it yet. */
+function renewToken(): void {
+  for (const name of Object.keys(answers)) delete answers[name];
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
 }
 
 beforeAll(async () => {
@@ -105,6 +112,9 @@ test('phone and server tell of each visit once; without a network the phone’s 
   });
   const ids = () => result.current.timeEntries.map(({ _id }) => _id);
   expect(ids()).toEqual(['e1', 'e2']);
+  renewToken();
+  expect(ids()).toEqual(['e1', 'e2']);
+  expect(result.current).toMatchObject({ isLoading: false, localHistory: { loaded: true } });
   act(() => phone.network.disconnect());
   await waitFor(() => expect(ids()).toEqual([entryId]));
   unmount();
@@ -146,5 +156,8 @@ test('the journal of a site shows what waits on the phone beside what the server
   });
   expect(ids()).toEqual(['local:op-2', 'e1']);
   expect(result.current).toMatchObject({ hasMore: true, localReadFailed: false });
+  renewToken();
+  expect(ids()).toEqual(['local:op-2', 'e1']);
+  expect(result.current.legacyRecovery).toEqual({ kind: 'none' });
   unmount();
 });

@@ -12,7 +12,7 @@ import {
 } from '@/services/fieldWork/workerDailyLogs';
 import { useIsOnline } from '../useIsOnline';
 import { useLivePages } from '../useLivePages';
-import { useSessionOwner } from '../useSessionOwner';
+import { useHasToken, useSessionOwner } from '../useSessionOwner';
 
 export interface OfflineDailyLogsView {
   dailyLogs: WorkerDailyLog[];
@@ -33,29 +33,29 @@ const PAGE = 20;
 
 /** The worker's own journal of one site, with the entries that still wait on this phone. */
 export function useOfflineDailyLogs({ projectId = null }: { projectId?: string | null } = {}): OfflineDailyLogsView {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const ownerKey = [companyId, workerId, sessionToken].join(':');
+  const { companyId, workerId } = useSessionOwner();
+  const isSignedIn = useHasToken() && companyId !== null && workerId !== null;
+  const ownerKey = `${companyId}:${workerId}`;
   const isOnline = useIsOnline();
   const isFocused = useIsFocused();
   const [queue] = useState(() => new QueuedDailyLogs());
   const { actions, isLoading: isReading, hasReadFailed } = useStore(queue.store);
 
-  const question = sessionToken && projectId ? { sessionToken, projectId } : null;
+  const question = projectId ? { projectId } : null;
   const served = useLivePages<WorkerDailyLog>('dailyLogs:listWorkerContributionsForSession', question, PAGE);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
   useEffect(() => queue.show(), [queue, ownerKey]);
   const isWaiting = actions.some(isWaitingForDelivery);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
   useEffect(
-    () => (isFocused && sessionToken ? queue.follow(isWaiting) : undefined),
-    [queue, isFocused, sessionToken, ownerKey, isWaiting],
+    () => (isFocused && isSignedIn ? queue.follow(isWaiting) : undefined),
+    [queue, isFocused, isSignedIn, ownerKey, isWaiting],
   );
 
   const dailyLogs = useMemo(
     () => mergeWorkerDailyLogs({ remote: served.rows, local: actions, companyId, workerId, projectId }),
     [served.rows, actions, companyId, workerId, projectId],
   );
-  const isSignedIn = Boolean(companyId && workerId && sessionToken);
   return {
     dailyLogs,
     ...useLegacyNotice(ownerKey, isSignedIn),

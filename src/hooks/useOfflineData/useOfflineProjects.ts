@@ -14,7 +14,7 @@ import type { BootstrapProject } from '@/services/workerSession/mobileSessionBoo
 import { useIsOnline } from '../useIsOnline';
 import { useLiveQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
-import { useSessionOwner } from '../useSessionOwner';
+import { useHasToken, useSessionOwner } from '../useSessionOwner';
 
 export interface OfflineProjectsView {
   projects: ProjectRecord[];
@@ -31,16 +31,17 @@ export interface OfflineProjectsView {
 
 /** The worker's projects: the server's while there is a network, else the phone's copy. */
 export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {}): OfflineProjectsView {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
+  const hasToken = useHasToken();
   const isOnline = useIsOnline();
   const [kept] = useState(() => new OfflineProjects());
   const { projects: localProjects, scopeIds } = useStore(kept.store);
-  const served = useServerProjects(enabled, sessionToken);
+  const served = useServerProjects(enabled, hasToken);
   const convexProjects = useMemo(() => ofCompany(served.projects, companyId), [served.projects, companyId]);
   const geofences = useMemo(() => ofCompany(served.geofences, companyId), [served.geofences, companyId]);
 
   useEffect(() => (enabled ? kept.show(companyId) : kept.hide()), [kept, enabled, companyId]);
-  const scopeKey = sessionToken && geofencedScopeKey(workerId);
+  const scopeKey = hasToken ? geofencedScopeKey(workerId) : null;
   useEffect(() => void kept.readScope(scopeKey), [kept, scopeKey]);
   useEffect(() => {
     if (!companyId || !convexProjects?.length) return;
@@ -59,9 +60,9 @@ export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {
       selectGeofencedProjects({
         live: (isOnline && geofences) || null,
         projects: localProjects,
-        scopeIds: sessionToken ? scopeIds : null,
+        scopeIds: scopeKey ? scopeIds : null,
       }),
-    [isOnline, geofences, localProjects, scopeIds, sessionToken],
+    [isOnline, geofences, localProjects, scopeKey, scopeIds],
   );
   const { scope } = served;
   const isOwnScope = scope?.companyId === companyId && scope?.workerId === workerId;
@@ -78,9 +79,9 @@ export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {
 }
 
 /** Undefined lists have not arrived; an empty one is an answer. */
-function useServerProjects(enabled: boolean, sessionToken: string | null) {
+function useServerProjects(enabled: boolean, hasToken: boolean) {
   const bootstrap = useMobileSessionBootstrap({ enabled, projectLimit: 100, recentEntryLimit: 14 });
-  const question = enabled && !sessionToken ? {} : null;
+  const question = enabled && !hasToken ? {} : null;
   const listed = useLiveQuery<BootstrapProject[]>('projects:list', question).answer;
   const listedSites = useLiveQuery<BootstrapProject[]>('projects:listGeofencedSites', question).answer;
 
@@ -89,8 +90,8 @@ function useServerProjects(enabled: boolean, sessionToken: string | null) {
   const own = hasArrived ? bootstrap.projects : undefined;
   const ownSites = useMemo(() => own && filterAttendanceGeofences(own), [own]);
   return {
-    projects: sessionToken ? own : listed,
-    geofences: sessionToken ? ownSites : listedSites,
+    projects: hasToken ? own : listed,
+    geofences: hasToken ? ownSites : listedSites,
     scope: bootstrap.workerProjectScope,
   };
 }
