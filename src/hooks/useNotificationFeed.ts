@@ -1,20 +1,20 @@
 import { useEffect } from 'react';
-import { isNotificationScopeCurrent, type WorkerNotification } from '@/services/notifications';
+import { isFeedOwner, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
-import { useSessionOwner } from './useSessionOwner';
+import { useWorkerSession } from './useWorkerSession';
 
 const NONE: WorkerNotification[] = [];
 
 /** The signed-in worker's own notifications, newest first. */
 export function useNotificationFeed(): { items: WorkerNotification[]; unreadCount: number } {
-  const { companyId, workerId, sessionToken, sessionGeneration } = useSessionOwner();
-  const { scope, items, unreadCount, refresh } = useNotificationStore();
+  const { key } = useWorkerSession();
+  const { owner, items, unreadCount, refresh } = useNotificationStore();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session has another feed
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another feed
   useEffect(() => {
     // What was listed stays. A screen that tells of a failure refreshes by itself.
     refresh().catch(() => undefined);
-  }, [refresh, companyId, workerId, sessionToken, sessionGeneration]);
+  }, [refresh, key]);
 
-  return isNotificationScopeCurrent(scope) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
+  return isFeedOwner(owner) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
 }

@@ -1,10 +1,6 @@
 import { useCallback } from 'react';
 import { openScreen } from '@/components/openScreen';
-import {
-  isNotificationScopeCurrent,
-  recordNotificationOpened,
-  type WorkerNotification,
-} from '@/services/notifications';
+import { isFeedOwner, recordNotificationOpened, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 
 function destinationOf({ route, params, receiptTarget }: WorkerNotification) {
@@ -15,15 +11,15 @@ function destinationOf({ route, params, receiptTarget }: WorkerNotification) {
 
 /** Opens an item of the feed, unless its worker has left meanwhile. */
 export function useOpenWorkerNotification(): (item: WorkerNotification) => Promise<void> {
-  const scope = useNotificationStore((feed) => feed.scope);
+  const owner = useNotificationStore((feed) => feed.owner);
   return useCallback(
     async (item) => {
-      if (!isNotificationScopeCurrent(scope)) return;
+      if (!isFeedOwner(owner)) return;
       await useNotificationStore.getState().markRead(item.id);
-      if (!isNotificationScopeCurrent(scope)) return;
-      void recordNotificationOpened(item.receiptTarget, scope.sessionToken);
+      if (!isFeedOwner(owner)) return;
+      void recordNotificationOpened(item.receiptTarget, owner);
       openScreen(destinationOf(item));
     },
-    [scope],
+    [owner],
   );
 }

@@ -1,15 +1,11 @@
 import { create } from 'zustand';
-import { notificationFeed } from '@/services/notifications/feed';
-import {
-  captureNotificationScope,
-  isNotificationScopeCurrent,
-  type NotificationScope,
-} from '@/services/notifications/scope';
+import { captureFeedOwner, isFeedOwner, notificationFeed } from '@/services/notifications/feed';
 import type { WorkerNotification } from '@/services/notifications/types';
+import type { CompleteSession } from './signedIn';
 
 interface NotificationState {
-  /** Whose items these are. They may be shown only while it is current. */
-  scope: NotificationScope | null;
+  /** Whose items these are. They may be shown only while he is signed in. */
+  owner: CompleteSession | null;
   items: WorkerNotification[];
   unreadCount: number;
   refresh(): Promise<void>;
@@ -17,28 +13,28 @@ interface NotificationState {
   markAllRead(): Promise<void>;
 }
 
-const EMPTY = { scope: null, items: [], unreadCount: 0 };
+const EMPTY = { owner: null, items: [], unreadCount: 0 };
 
 /** The feed as screens show it. */
 export const useNotificationStore = create<NotificationState>((set) => {
-  const load = async (scope: NotificationScope | null) => {
-    if (!scope) {
+  const load = async (owner: CompleteSession | null) => {
+    if (!owner) {
       set(EMPTY);
       return;
     }
-    const items = await notificationFeed.listNotifications(scope);
-    if (isNotificationScopeCurrent(scope)) set({ scope, items, unreadCount: items.filter(({ read }) => !read).length });
+    const items = await notificationFeed.listNotifications(owner);
+    if (isFeedOwner(owner)) set({ owner, items, unreadCount: items.filter(({ read }) => !read).length });
   };
-  const change = async (apply: (scope: NotificationScope) => Promise<unknown>) => {
-    const scope = captureNotificationScope();
-    if (!scope) return;
-    await apply(scope);
-    await load(scope);
+  const change = async (apply: (owner: CompleteSession) => Promise<unknown>) => {
+    const owner = captureFeedOwner();
+    if (!owner) return;
+    await apply(owner);
+    await load(owner);
   };
   return {
     ...EMPTY,
-    refresh: () => load(captureNotificationScope()),
-    markRead: (id) => change((scope) => notificationFeed.markRead(id, scope)),
-    markAllRead: () => change((scope) => notificationFeed.markAllRead(scope)),
+    refresh: () => load(captureFeedOwner()),
+    markRead: (id) => change((owner) => notificationFeed.markRead(id, owner)),
+    markAllRead: () => change((owner) => notificationFeed.markAllRead(owner)),
   };
 });

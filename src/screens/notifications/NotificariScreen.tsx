@@ -1,4 +1,4 @@
-import { Redirect, router } from 'expo-router';
+import { router } from 'expo-router';
 import { Fragment } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -7,39 +7,32 @@ import { Icon } from '@/components/Icon';
 import { LARGE_FONT_SCALE } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
+import { SignedInRoute } from '@/components/SignedInRoute';
 import { FontScaleText } from '@/components/text';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy, useTranslation } from '@/i18n';
-import {
-  captureNotificationScope,
-  isNotificationScopeCurrent,
-  syncNotificationRead,
-  type WorkerNotification,
-} from '@/services/notifications';
-import { useAuthStore } from '@/store/authStore';
+import { captureFeedOwner, isFeedOwner, syncNotificationRead, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII } from '@/theme/ink';
 import { NotificationRow } from './NotificationRow';
 
 export function NotificariScreen() {
-  const isLoading = useAuthStore((session) => session.isLoading);
-  const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
-  const { sessionToken, sessionGeneration } = useSessionOwner();
-  if (isLoading) return null;
-  if (!isSignedIn || !sessionToken) return <Redirect href="/(auth)/login" />;
-  return <NotificationFeed key={`${sessionToken}:${sessionGeneration}`} />;
+  return (
+    <SignedInRoute>
+      <NotificationFeed />
+    </SignedInRoute>
+  );
 }
 
 /** What the worker has seen need not be confirmed to the office: only an opened message is. */
 async function markAllRead(unread: readonly WorkerNotification[]): Promise<void> {
-  const scope = captureNotificationScope();
-  if (!scope) return;
+  const worker = captureFeedOwner();
+  if (!worker) return;
   await useNotificationStore.getState().markAllRead();
-  if (!isNotificationScopeCurrent(scope)) return;
-  await Promise.all(unread.map(({ receiptTarget }) => syncNotificationRead(receiptTarget, scope.sessionToken)));
+  if (!isFeedOwner(worker)) return;
+  await Promise.all(unread.map(({ receiptTarget }) => syncNotificationRead(receiptTarget, worker)));
 }
 
 function NotificationFeed() {

@@ -1,8 +1,11 @@
 import { act, render } from '@testing-library/react-native';
+import { router } from 'expo-router';
+import type { NotificationTap } from '#platform/notifications';
 import { type BackendWatch, convex } from '@/services/foundation/convex';
 import { notificationFeed } from '@/services/notifications';
 import { BOGDAN, QUIET_DAY, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { getNotifications } from '@/utils/notifications';
 import { NotificationEngineHost } from './NotificationEngineHost';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() }, useSegments: () => ['(tabs)'] }));
@@ -67,7 +70,7 @@ beforeEach(async () => {
 afterEach(() => jest.restoreAllMocks());
 
 test('news come without an answer about leave, and wait for a worker who has to sign in again', async () => {
-  signInAs(BOGDAN, 'one');
+  signInAs(BOGDAN);
   render(<NotificationEngineHost />);
   await answer({ bootstrap, ...lists, ...announced('a1'), leaves: new Error('no leave') });
   await answer(announced('a1', 'a2'));
@@ -79,26 +82,47 @@ test('news come without an answer about leave, and wait for a worker who has to 
   expect(await told()).toEqual(['announcement:a3#shown', 'announcement:a2#shown']);
 });
 
-test('after any other failure the next session goes on, and hears what it missed', async () => {
+test('after any other failure the worker hears what he missed as soon as the server answers again', async () => {
   const markSessionInvalid = jest.fn();
   useAuthStore.setState({ markSessionInvalid });
-  signInAs(BOGDAN, 'two');
+  signInAs(BOGDAN);
   render(<NotificationEngineHost />);
   await answer({ bootstrap, ...lists, ...announced('a1') });
   await answer({ disputes: Object.assign(new Error('refused'), { data: { code: 'session_revoked' } }) });
   expect(markSessionInvalid.mock.calls).toEqual([['notification_engine_session_revoked']]);
-  await answer({ ...lists, ...announced('a1', 'a2') });
+  await answer(announced('a1', 'a2'));
   expect(await told()).toEqual([]);
-
-  act(() => signInAs(BOGDAN, 'three'));
+  await answer({ disputes: lists.disputes });
   expect(await told()).toEqual(['announcement:a2#shown']);
 });
 
 test('a refused bootstrap tells of an ended session like any other watched query', async () => {
   const markSessionInvalid = jest.fn();
   useAuthStore.setState({ markSessionInvalid });
-  signInAs(BOGDAN, 'four');
+  signInAs(BOGDAN);
   render(<NotificationEngineHost />);
   await answer({ ...lists, bootstrap: Object.assign(new Error('refused'), { data: { code: 'session_superseded' } }) });
   expect(markSessionInvalid.mock.calls).toEqual([['notification_engine_session_superseded']]);
+});
+
+test('a tapped announcement opens, and is confirmed, also when the token is renewed between the tap and its screen', async () => {
+  const confirm = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  let tap: (tap: NotificationTap) => void = () => undefined;
+  jest.spyOn(getNotifications()!, 'onTapped').mockImplementation((listener) => {
+    tap = listener;
+    return () => undefined;
+  });
+  signInAs(BOGDAN);
+  render(<NotificationEngineHost />);
+  await told();
+  const data = { notifType: 'announcement', notificationId: 'a1', route: '/siguranta' };
+  const receipt = { receiptKind: 'worker_announcement', messageId: 'a1' };
+  const content = { title: 'Ședință', body: '', data: { ...data, ...receipt } };
+  await act(async () => {
+    tap({ notification: { identifier: 'a1', deliveredAt: 1, content }, actionIdentifier: 'default' });
+    useAuthStore.setState({ sessionToken: 'renewed' });
+  });
+  await told();
+  expect(router.push).toHaveBeenCalledWith({ pathname: '/siguranta' });
+  expect(confirm).toHaveBeenCalledTimes(1);
 });

@@ -1,9 +1,9 @@
 import { useSegments } from 'expo-router';
-import { Component, type ReactNode, useEffect } from 'react';
+import { useEffect } from 'react';
 import { openScreen } from '@/components/openScreen';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   dismissNoticesOfOthers,
   followNotificationTaps,
@@ -16,82 +16,50 @@ import { useAuthStore } from '@/store/authStore';
 
 const LEAVES_PAGE = { paginationOpts: { numItems: 50, cursor: null } };
 
-/** Keeps the worker's notifications up to date beside the screens. Each session begins anew. */
+/** Keeps the worker's notifications up to date beside the screens. */
 export function NotificationEngineHost() {
-  const sessionToken = useAuthStore((session) => session.sessionToken);
-  return (
-    <NotificationEngineErrorBoundary key={sessionToken ?? 'no-session'}>
-      <NotificationEngine sessionToken={sessionToken} />
-    </NotificationEngineErrorBoundary>
-  );
-}
-
-/** After a failure nothing more happens until the next session. */
-class NotificationEngineErrorBoundary extends Component<{ children: ReactNode }, { hasError: boolean }> {
-  override state = { hasError: false };
-
-  static getDerivedStateFromError() {
-    return { hasError: true };
-  }
-
-  override componentDidCatch(error: unknown): void {
-    handleNotificationEngineError(error);
-  }
-
-  override render() {
-    return this.state.hasError ? null : this.props.children;
-  }
-}
-
-function NotificationEngine({ sessionToken }: { sessionToken: string | null }) {
   useEffect(startAttendanceDutyReminders, []);
   useOwnNoticesOnly();
-  useTappedNotices(sessionToken);
-  useNews(sessionToken);
+  useTappedNotices();
+  useNews();
   return null;
 }
 
 function useOwnNoticesOnly(): void {
   const isLoading = useAuthStore((session) => session.isLoading);
-  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
-  const { companyId, workerId, needsReLogin, sessionGeneration } = useSessionOwner();
+  const { key } = useWorkerSession();
   // biome-ignore lint/correctness/useExhaustiveDependencies: looked at anew whenever another worker may be there
-  useEffect(
-    () => (isLoading ? undefined : dismissNoticesOfOthers()),
-    [isLoading, isAuthenticated, needsReLogin, sessionGeneration, companyId, workerId],
-  );
+  useEffect(() => (isLoading ? undefined : dismissNoticesOfOthers()), [isLoading, key]);
 }
 
 const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, params });
 
-function useTappedNotices(sessionToken: string | null): void {
+function useTappedNotices(): void {
   // The first screen takes the place of whatever is open on top of the entry route.
   const hasScreen = (useSegments() as string[]).length > 0;
-  useEffect(() => (hasScreen ? followNotificationTaps(sessionToken, open) : undefined), [hasScreen, sessionToken]);
+  const { key } = useWorkerSession();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the phone keeps a tap until its worker is there
+  useEffect(() => (hasScreen ? followNotificationTaps(open) : undefined), [hasScreen, key]);
 }
 
-function useNews(sessionToken: string | null): void {
-  // Until then the worker's feed is closed.
-  const needsReLogin = useAuthStore((session) => session.needsReLogin);
-  const args = sessionToken === null ? null : { sessionToken };
+/** Without an answer of its own a source is silent, and the others go on. */
+function useNews(): void {
+  // Until he may see his records, the worker's feed is closed.
+  const { key, session } = useWorkerSession();
   const { status, bootstrap, error } = useMobileSessionBootstrap();
-  if (error !== undefined) throw error;
-  const disputes = useSource('disputes:listForSession', args);
-  const materials = useSource('materialRequests:listForSession', args);
-  const announcements = useSource('workerAnnouncements:listForSession', args);
-  const documents = useSource('workerDocuments:listExpiringForSession', args);
-  // Leave may fail on its own: the other news go on without it.
-  const leaves = useLiveQuery('absences:listForWorkerSessionPage', args && { ...args, ...LEAVES_PAGE }).answer;
+  const { answer: disputes, error: disputesError } = useWorkerQuery('disputes:listForSession', {});
+  const { answer: materials, error: materialsError } = useWorkerQuery('materialRequests:listForSession', {});
+  const announcements = useWorkerQuery('workerAnnouncements:listForSession', {}).answer;
+  const documents = useWorkerQuery('workerDocuments:listExpiringForSession', {}).answer;
+  const leaves = useWorkerQuery('absences:listForWorkerSessionPage', LEAVES_PAGE).answer;
+
+  const failure = error ?? disputesError ?? materialsError;
+  useEffect(() => {
+    if (failure !== undefined) handleNotificationEngineError(failure);
+  }, [failure]);
 
   useEffect(() => {
-    if (!sessionToken || needsReLogin || status !== 'ok' || !bootstrap) return;
-    if (disputes === undefined || materials === undefined) return;
-    void tellNews({ bootstrap, disputes, materials, leaves, announcements, documents }, sessionToken);
-  }, [sessionToken, needsReLogin, status, bootstrap, disputes, materials, leaves, announcements, documents]);
-}
-
-function useSource(name: string, args: { sessionToken: string } | null): unknown {
-  const { answer, error } = useLiveQuery(name, args);
-  if (error !== undefined) throw error;
-  return answer;
+    if (key === null || status !== 'ok' || !bootstrap || disputes === undefined || materials === undefined) return;
+    void tellNews({ bootstrap, disputes, materials, leaves, announcements, documents }, session);
+  }, [key, session, status, bootstrap, disputes, materials, leaves, announcements, documents]);
 }

@@ -7,11 +7,11 @@ import { SessionExpiredModal } from '@/components/SessionExpiredModal';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
-import { convex } from '@/services/foundation/convex';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { startWorkerServices } from '@/startup/workerServices';
 import { consentOwner, useAuthStore } from '@/store/authStore';
+import { signInKey } from '@/store/signedIn';
 import { INK_SURFACES } from '@/theme/ink';
 import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
 import { OneTabGroup } from './OneTabGroup';
@@ -56,7 +56,7 @@ function WorkerTabs() {
   useMountedStage();
   useTabRedirects();
   useTabStateLog(sync);
-  usePushRegistration(workerId);
+  usePushRegistration();
   useEffect(() => {
     const onSessionExpired = () => setSessionExpired(true);
     return startWorkerServices(workerId, {
@@ -104,13 +104,11 @@ function WorkerTabs() {
 }
 
 /** Tried again here: at the sign-in the worker may not have allowed notifications yet. */
-function usePushRegistration(workerId: string | null): void {
-  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+function usePushRegistration(): void {
+  const key = useAuthStore(signInKey);
   useEffect(() => {
-    const { sessionToken } = useAuthStore.getState();
-    if (!isAuthenticated || !workerId || !sessionToken) return;
-    void ensurePushRegistration({ workerId, sessionToken, runMutation: convex.mutation });
-  }, [isAuthenticated, workerId]);
+    if (key) void ensurePushRegistration();
+  }, [key]);
 }
 
 function useMountedStage(): void {

@@ -1,4 +1,4 @@
-import { notificationFeed, type SourceMemory } from './feed';
+import { captureFeedOwner, notificationFeed, type SourceMemory } from './feed';
 import {
   type AnnouncementRow,
   type ApprovalRow,
@@ -19,7 +19,6 @@ import {
   type TaskRow,
   taskNotification,
 } from './newsTexts';
-import { captureNotificationScope } from './scope';
 import type { NewNotification } from './types';
 
 /** What the server says now. A source that has not answered is left out; one without rows is empty. */
@@ -162,8 +161,8 @@ export function deriveNotifications(
   return { notifications, nextSignatures, nextSeededSources };
 }
 
-/** Brings the news into the feed of the scope's owner, and answers the items that were new to it. */
-export function runDeriver(rows: NotificationSourceRows, scope = captureNotificationScope()) {
+/** Brings the news into the feed of its owner, and answers the items that were new to it. */
+export function runDeriver(rows: NotificationSourceRows, owner = captureFeedOwner()) {
   return notificationFeed.absorb(({ signatures, seededSources, items }) => {
     const usedIds = items.map(({ id }) => id);
     const { notifications, nextSignatures, nextSeededSources } = deriveNotifications(
@@ -173,5 +172,5 @@ export function runDeriver(rows: NotificationSourceRows, scope = captureNotifica
       usedIds,
     );
     return { notifications, signatures: nextSignatures, seededSources: nextSeededSources };
-  }, scope);
+  }, owner);
 }

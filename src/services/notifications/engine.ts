@@ -1,21 +1,21 @@
 import { mobileLanguageReady } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
+import type { SignIn } from '@/store/signedIn';
 import { dismissWorkerFeedNotifications } from '@/utils/notifications';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { runDeriver } from './deriver';
+import { captureFeedOwner, feedOwnerKey, isFeedOwner } from './feed';
 import { postNews } from './poster';
-import { captureNotificationScope, isNotificationScopeCurrent } from './scope';
 import { buildSourceRows, type SourceAnswers } from './sourceRows';
 
-/** Brings what the server answered into the feed, and its news into the phone's tray. Never rejects. */
-export async function tellNews(answers: SourceAnswers, sessionToken: string): Promise<void> {
-  const scope = captureNotificationScope();
-  if (scope?.sessionToken !== sessionToken) return;
+/** Brings what the server answered to this worker into his feed, and its news into the phone's tray. Never rejects. */
+export async function tellNews(answers: SourceAnswers, owner: SignIn): Promise<void> {
+  if (!isFeedOwner(owner)) return;
   try {
     await mobileLanguageReady;
-    await runDeriver(buildSourceRows(answers), scope);
-    await Promise.all([postNews(scope), useNotificationStore.getState().refresh()]);
+    await runDeriver(buildSourceRows(answers), owner);
+    await Promise.all([postNews(owner), useNotificationStore.getState().refresh()]);
   } catch (error) {
     console.warn('[Notifications] News could not be told:', error);
   }
@@ -24,12 +24,10 @@ export async function tellNews(answers: SourceAnswers, sessionToken: string): Pr
 /** Leaves in the tray only the feed notices of whoever is signed in. Answers its stop. */
 export function dismissNoticesOfOthers(): () => void {
   let isStopped = false;
-  const scope = captureNotificationScope();
+  const owner = captureFeedOwner();
   const isCurrent = () =>
-    !isStopped &&
-    !useAuthStore.getState().isLoading &&
-    (scope ? isNotificationScopeCurrent(scope) : captureNotificationScope() === null);
-  void dismissWorkerFeedNotifications({ preserveOwnerKey: scope?.ownerKey, isCurrent });
+    !isStopped && !useAuthStore.getState().isLoading && (owner ? isFeedOwner(owner) : captureFeedOwner() === null);
+  void dismissWorkerFeedNotifications({ preserveOwnerKey: owner ? feedOwnerKey(owner) : undefined, isCurrent });
   return () => {
     isStopped = true;
   };

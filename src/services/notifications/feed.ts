@@ -1,14 +1,15 @@
 import { mmkvStorage } from '@/database/mmkvStorage';
+import {
+  type CompleteSession,
+  captureCompleteSession,
+  hasUsableSession,
+  isSameSignIn,
+  type SignIn,
+} from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import {
-  captureNotificationScope,
-  isNotificationScopeCurrent,
-  type NotificationScope,
-  revokeNotificationScope,
-} from './scope';
 import type { NewNotification, WorkerNotification } from './types';
 
 const MAX_NOTIFICATIONS = 50;
@@ -31,11 +32,26 @@ interface NotificationFeedState extends SourceMemory {
   unposted: string[];
 }
 
-type Scope = NotificationScope | null;
+type Owner = CompleteSession | null;
 /** Answers, and gives the state to store where it changed. */
 type Operation<Answer> = (state: NotificationFeedState) => [answer: Answer, changed?: NotificationFeedState];
 
 const inTurn = createChain();
+
+/** Has signed out, although the session store may hold him for a moment longer. */
+let left: SignIn | null = null;
+
+/** Whose notifications may be told and shown now. Captured before the first wait of a step, and asked about after each. */
+export function captureFeedOwner(): Owner {
+  const session = hasUsableSession() ? captureCompleteSession() : null;
+  return isSameSignIn(session, left) ? null : session;
+}
+
+export const isFeedOwner = (session: SignIn | null): session is CompleteSession =>
+  isSameSignIn(session, captureFeedOwner());
+
+/** As it is stored with the feed, and with each notice. */
+export const feedOwnerKey = ({ companyId, workerId }: CompleteSession) => JSON.stringify([companyId, workerId]);
 
 const recordOr = <T extends object>(value: unknown, otherwise: T): T => (isRecord(value) ? (value as T) : otherwise);
 
@@ -58,23 +74,23 @@ async function readState(ownerKey: string): Promise<NotificationFeedState> {
   return held;
 }
 
-/** Runs for the scope's owner alone, and answers `otherwise` as soon as that worker has left. */
-function access<Answer>(scope: Scope, otherwise: Answer, operate: Operation<Answer>): Promise<Answer> {
+/** Runs for this worker alone, and answers `otherwise` as soon as he has left. */
+function access<Answer>(owner: Owner, otherwise: Answer, operate: Operation<Answer>): Promise<Answer> {
   return inTurn(async () => {
     try {
-      if (!isNotificationScopeCurrent(scope)) return otherwise;
-      const state = await readState(scope.ownerKey);
-      if (!isNotificationScopeCurrent(scope)) return otherwise;
+      if (!isFeedOwner(owner)) return otherwise;
+      const state = await readState(feedOwnerKey(owner));
+      if (!isFeedOwner(owner)) return otherwise;
       const [answer, changed] = operate(state);
       if (changed) {
         for (const key of LEGACY_KEYS) await mmkvStorage.removeItem(key);
-        if (!isNotificationScopeCurrent(scope)) return otherwise;
+        if (!isFeedOwner(owner)) return otherwise;
         // A write that fails may have been made all the same.
         held = null;
         await mmkvStorage.setItem(STATE_KEY, JSON.stringify(changed));
         held = changed;
       }
-      return isNotificationScopeCurrent(scope) ? answer : otherwise;
+      return isFeedOwner(owner) ? answer : otherwise;
     } catch {
       return otherwise;
     }
@@ -99,11 +115,11 @@ const unpostedOf = ({ items, unposted }: NotificationFeedState) =>
 
 /** The worker's own list of notifications on this phone. Only `clearAll` can reject. */
 export const notificationFeed = {
-  listNotifications: (scope: Scope = captureNotificationScope()) => access(scope, [], ({ items }) => [items]),
+  listNotifications: (owner: Owner = captureFeedOwner()) => access(owner, [], ({ items }) => [items]),
 
   /** Answers the items that were new. */
-  appendNotifications: (offered: readonly NewNotification[], scope: Scope = captureNotificationScope()) =>
-    access<WorkerNotification[]>(scope, [], (state) => {
+  appendNotifications: (offered: readonly NewNotification[], owner: Owner = captureFeedOwner()) =>
+    access<WorkerNotification[]>(owner, [], (state) => {
       const { added, items } = withNew(state.items, offered);
       return [added, added.length > 0 ? { ...state, items } : undefined];
     }),
@@ -116,9 +132,9 @@ export const notificationFeed = {
     derive: (
       memory: Pick<NotificationFeedState, keyof SourceMemory | 'items'>,
     ) => SourceMemory & { notifications: readonly NewNotification[] },
-    scope: Scope = captureNotificationScope(),
+    owner: Owner = captureFeedOwner(),
   ) =>
-    access<WorkerNotification[]>(scope, [], (state) => {
+    access<WorkerNotification[]>(owner, [], (state) => {
       const { notifications, signatures, seededSources } = derive(state);
       const { added, items } = withNew(state.items, notifications);
       const unposted = [...state.unposted, ...added.map(({ id }) => id)];
@@ -127,16 +143,16 @@ export const notificationFeed = {
     }),
 
   /** Of what `absorb` brought in. */
-  listUnposted: (scope: Scope = captureNotificationScope()) => access(scope, [], (state) => [unpostedOf(state)]),
+  listUnposted: (owner: Owner = captureFeedOwner()) => access(owner, [], (state) => [unpostedOf(state)]),
 
-  confirmPosted: (posted: readonly WorkerNotification[], scope: Scope = captureNotificationScope()) =>
-    access(scope, undefined, (state) => {
+  confirmPosted: (posted: readonly WorkerNotification[], owner: Owner = captureFeedOwner()) =>
+    access(owner, undefined, (state) => {
       const waiting = unpostedOf(state).filter(({ id }) => !posted.some((item) => item.id === id));
       return [undefined, { ...state, unposted: waiting.map(({ id }) => id) }];
     }),
 
-  markRead: (id: string, scope: Scope = captureNotificationScope()) =>
-    access(scope, undefined, (state) => {
+  markRead: (id: string, owner: Owner = captureFeedOwner()) =>
+    access(owner, undefined, (state) => {
       const isMeant = (item: WorkerNotification) => item.id === id && !item.read;
       if (!state.items.some(isMeant)) return [undefined];
       return [
@@ -145,17 +161,17 @@ export const notificationFeed = {
       ];
     }),
 
-  markAllRead: (scope: Scope = captureNotificationScope()) =>
-    access(scope, undefined, (state) => {
+  markAllRead: (owner: Owner = captureFeedOwner()) =>
+    access(owner, undefined, (state) => {
       if (state.items.every(({ read }) => read)) return [undefined];
       return [undefined, { ...state, items: state.items.map((item) => ({ ...item, read: true })) }];
     }),
 
-  unreadCount: () => access(captureNotificationScope(), 0, ({ items }) => [items.filter(({ read }) => !read).length]),
+  unreadCount: () => access(captureFeedOwner(), 0, ({ items }) => [items.filter(({ read }) => !read).length]),
 
   /** For the end of a session: its worker's notifications are no business of the next one. */
   clearAll(): Promise<void> {
-    revokeNotificationScope();
+    left = captureFeedOwner() ?? left;
     return inTurn(async () => {
       held = null;
       for (const key of [STATE_KEY, ...LEGACY_KEYS]) await mmkvStorage.removeItem(key);

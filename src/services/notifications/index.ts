@@ -4,7 +4,7 @@ export {
   handleNotificationEngineError,
   tellNews,
 } from './engine';
-export { notificationFeed } from './feed';
+export { captureFeedOwner, isFeedOwner, notificationFeed } from './feed';
 export { notifyNew, postNews } from './poster';
 export {
   receiptTargetFromPushData,
@@ -12,7 +12,6 @@ export {
   registerAgentOpenedRecorder,
   syncNotificationRead,
 } from './receipts';
-export { captureNotificationScope, isNotificationScopeCurrent, type NotificationScope } from './scope';
 export type { SourceAnswers } from './sourceRows';
 export { followNotificationTaps } from './tapListener';
 export type { RouteParams } from './tapRouter';

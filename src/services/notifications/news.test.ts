@@ -1,6 +1,8 @@
 import { phone } from '@simulator/testing/phone';
 import { mmkvStorage } from '@/database/mmkvStorage';
+import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
+import { captureSession } from '@/store/signedIn';
 import { getNotifications } from '@/utils/notifications';
 import { tellNews } from './engine';
 import { notificationFeed } from './feed';
@@ -8,9 +10,8 @@ import { BOGDAN, clearTray, idsInTray, QUIET_DAY, readStoredFeed, signInAs, star
 
 type Answers = typeof QUIET_DAY;
 
-const TOKEN = 'token-of-bogdan';
 const feed = () => notificationFeed.listNotifications();
-const tell = (answers: Answers) => tellNews(answers, TOKEN);
+const tell = (answers: Answers) => tellNews(answers, captureSession());
 const shownText = ({ type, title, body, route, accent }: Awaited<ReturnType<typeof feed>>[number]) =>
   [type, title, body, route, accent].join(' | ');
 
@@ -251,22 +252,18 @@ describe('whatever answers late, fails, or is cut off by a restart or a renewed 
       return day as never as Answers;
     };
 
-    let token = 'first';
-    signInAs(BOGDAN, token);
-    await tellNews(answersOf([]), token);
+    await tell(answersOf([]));
     for (let step = 0; step < 12; step += 1) {
       told.add(sources[random(sources.length)]!);
       const silent = LATE.filter(() => random(2) === 0);
       // Answers follow one another faster than they are dealt with.
-      const telling = [tellNews(answersOf(silent), token), tellNews(answersOf(silent.slice(random(4))), token)];
+      const telling = [tell(answersOf(silent)), tell(answersOf(silent.slice(random(4))))];
       for (let turns = random(60); turns > 0; turns -= 1) await Promise.resolve();
-      if (random(3) === 0) {
-        token = `renewed-${step}`;
-        signInAs(BOGDAN, token);
-      }
+      if (random(3) === 0) useAuthStore.setState({ sessionToken: `renewed-${step}` });
+      if (random(3) === 0) signInAs(BOGDAN);
       await Promise.all(telling);
     }
-    await tellNews(answersOf([]), token);
+    await tell(answersOf([]));
 
     const ids = (await feed()).map(({ id }) => id);
     expect(ids).toHaveLength(told.size);

@@ -6,9 +6,8 @@ import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { getNotifications } from '@/utils/notifications';
 import { dismissNoticesOfOthers, handleNotificationEngineError } from './engine';
-import { notificationFeed } from './feed';
+import { captureFeedOwner, notificationFeed } from './feed';
 import { notifyNew } from './poster';
-import { captureNotificationScope } from './scope';
 import { followNotificationTaps } from './tapListener';
 import { forgetHandledTaps, type RouteParams } from './tapRouter';
 import { BOGDAN, CARMEN, clearTray, idsInTray, readStoredFeed, signInAs, startWithFeed } from './testing';
@@ -28,20 +27,13 @@ async function settled(): Promise<void> {
   }
 }
 
-/** Each time under a new session, as a phone does. */
-let sessions = 0;
-function signIn(worker: typeof BOGDAN): void {
-  sessions += 1;
-  signInAs(worker, `session-${sessions}`);
-}
-
 const opened: [string, RouteParams?][] = [];
 let tellTap: (tap: NotificationTap) => void;
 let stop: () => void;
 
 function listen(): void {
   stop?.();
-  stop = followNotificationTaps(useAuthStore.getState().sessionToken, (...destination) => opened.push(destination));
+  stop = followNotificationTaps((...destination) => opened.push(destination));
 }
 
 async function tap(notification: Partial<ShownNotification>, actionIdentifier = 'default'): Promise<void> {
@@ -69,7 +61,7 @@ beforeEach(async () => {
   await clearTray();
   forgetHandledTaps();
   opened.length = 0;
-  signIn(BOGDAN);
+  signInAs(BOGDAN);
   listen();
 });
 afterEach(() => {
@@ -113,18 +105,18 @@ test('the feed is read once, and what could not be stored is not in it', async (
 
 test('the next worker on the phone sees nothing of the one before, and gets nothing of what was under way', async () => {
   const added = await notificationFeed.appendNotifications([item('a')]);
-  const scope = captureNotificationScope();
-  await notifyNew(added, scope);
-  const late = notificationFeed.appendNotifications([item('late')], scope);
+  const owner = captureFeedOwner();
+  await notifyNew(added, owner);
+  const late = notificationFeed.appendNotifications([item('late')], owner);
   await notificationFeed.clearAll();
   expect(await late).toEqual([]);
   // The session store may hold the worker for a moment longer.
   expect(await notificationFeed.appendNotifications([item('later')])).toEqual([]);
 
-  signIn(CARMEN);
+  signInAs(CARMEN);
   await useNotificationStore.getState().refresh();
   expect(useNotificationStore.getState().items).toEqual([]);
-  await notifyNew(added, scope);
+  await notifyNew(added, owner);
   dismissNoticesOfOthers();
   await settled();
   expect(idsInTray()).toEqual([]);
@@ -132,15 +124,15 @@ test('the next worker on the phone sees nothing of the one before, and gets noth
 
 test('without a sign-out too, a feed stays with its owner until somebody else has one', async () => {
   await notificationFeed.appendNotifications([item('a')]);
-  signIn(BOGDAN);
+  signInAs(BOGDAN);
   expect(await feedIds()).toEqual(['a']);
-  signIn(CARMEN);
+  signInAs(CARMEN);
   expect(await feedIds()).toEqual([]);
-  signIn(BOGDAN);
+  signInAs(BOGDAN);
   expect(await feedIds()).toEqual(['a']);
-  signIn(CARMEN);
+  signInAs(CARMEN);
   await notificationFeed.appendNotifications([item('b')]);
-  signIn(BOGDAN);
+  signInAs(BOGDAN);
   expect(await feedIds()).toEqual([]);
 });
 
@@ -157,11 +149,11 @@ test('a tapped notice of the feed opens its screen once, is read, and the server
   expect(opened).toEqual([['/ore', { day: '1' }]]);
   expect(await notificationFeed.unreadCount()).toBe(0);
   expect(markRead.mock.calls).toEqual([
-    ['workerAnnouncements:markReadForSession', { sessionToken: `session-${sessions}`, announcementId: 'a1' }],
+    ['workerAnnouncements:markReadForSession', { sessionToken: 'token-of-bogdan', announcementId: 'a1' }],
   ]);
 
   forgetHandledTaps();
-  signIn(CARMEN);
+  signInAs(CARMEN);
   listen();
   await tap(notice!);
   expect(opened).toHaveLength(1);
@@ -224,7 +216,7 @@ test('a push that one worker has opened opens nothing for the next', async () =>
   phone.notifications.tap('push');
   await tap(notice!);
   expect(opened).toHaveLength(1);
-  signIn(CARMEN);
+  signInAs(CARMEN);
   listen();
   await settled();
   expect(opened).toHaveLength(1);
@@ -249,7 +241,7 @@ test('the notice that opened the application waits for its worker, but the end o
   listen();
   await settled();
   expect(forget).not.toHaveBeenCalled();
-  signIn(BOGDAN);
+  signInAs(BOGDAN);
   listen();
   await settled();
   expect(opened).toEqual([['/ore', undefined]]);

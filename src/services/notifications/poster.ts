@@ -1,4 +1,5 @@
 import { crypto } from '#platform/crypto';
+import type { CompleteSession } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import {
   cancelAndDismissNotification,
@@ -8,19 +9,18 @@ import {
   type ReplaceableNotificationInput,
   scheduleReplaceableNotification,
 } from '@/utils/notifications';
-import { notificationFeed } from './feed';
-import { captureNotificationScope, isNotificationScopeCurrent, type NotificationScope } from './scope';
+import { captureFeedOwner, feedOwnerKey, isFeedOwner, notificationFeed } from './feed';
 import type { WorkerNotification } from './types';
 
 /** With what a tap needs to open the right screen and to confirm the right message. */
 function buildNotificationInput(
   item: WorkerNotification,
-  feedOwnerKey: string,
+  owner: CompleteSession,
   identifier: string,
 ): ReplaceableNotificationInput {
   const { id, type, title, body = '', route = null, params = null, receiptTarget } = item;
   const data = {
-    feedOwnerKey,
+    feedOwnerKey: feedOwnerKey(owner),
     route,
     params,
     notifType: type,
@@ -41,39 +41,39 @@ function buildNotificationInput(
 /** Shows new items of the feed in the phone's tray, as long as their owner is signed in. Never rejects. */
 export async function notifyNew(
   items: readonly WorkerNotification[],
-  scope: NotificationScope | null = captureNotificationScope(),
+  owner: CompleteSession | null = captureFeedOwner(),
 ): Promise<void> {
-  if (items.length === 0 || !isNotificationScopeCurrent(scope)) return;
+  if (items.length === 0 || !isFeedOwner(owner)) return;
   await ensureNotificationChannels().catch(() => undefined);
   for (const item of items) {
-    if (!isNotificationScopeCurrent(scope)) return;
+    if (!isFeedOwner(owner)) return;
     const identifier = `worker-feed:${crypto.randomUuid()}`;
-    const input = buildNotificationInput(item, scope.ownerKey, identifier);
+    const input = buildNotificationInput(item, owner, identifier);
     await scheduleReplaceableNotification(input).catch(() => undefined);
-    if (!isNotificationScopeCurrent(scope)) await cancelAndDismissNotification(identifier);
+    if (!isFeedOwner(owner)) await cancelAndDismissNotification(identifier);
   }
 }
 
 const inTurn = createChain();
 
 /**
- * Shows the news that the tray still lacks: those of just now, and those whose process ended or whose session was
- * renewed before they got there.
+ * Shows the news that the tray still lacks: those of just now, and those whose process ended before they
+ * got there.
  */
-export function postNews(scope: NotificationScope): Promise<void> {
+export function postNews(owner: CompleteSession): Promise<void> {
   return inTurn(async () => {
-    const news = await notificationFeed.listUnposted(scope);
+    const news = await notificationFeed.listUnposted(owner);
     if (news.length === 0) return;
     const shown =
       (await getNotifications()
         ?.shown()
         .catch(() => [])) ?? [];
     const isShown = ({ id }: WorkerNotification) =>
-      shown.some(({ content: { data } }) => data?.notificationId === id && data.feedOwnerKey === scope.ownerKey);
+      shown.some(({ content: { data } }) => data?.notificationId === id && data.feedOwnerKey === feedOwnerKey(owner));
     await notifyNew(
       news.filter((item) => !isShown(item)),
-      scope,
+      owner,
     );
-    await notificationFeed.confirmPosted(news, scope);
+    await notificationFeed.confirmPosted(news, owner);
   });
 }

@@ -2,9 +2,18 @@ import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import type { ShownNotification } from '#platform/notifications';
+import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
 import { getNotifications } from '@/utils/notifications';
 import { ensurePushRegistration, giveUpPushRegistration } from './pushRegistration';
 import { decideForegroundPresentation, installPushWake } from './pushWake';
+import { BOGDAN, CARMEN, signInAs } from './testing';
+
+const tell = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+
+beforeAll(async () => {
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+});
 
 test.each([
   [{ type: 'mobile_command_available' }, 'silent'],
@@ -47,64 +56,60 @@ test('a push message makes the application work, each type at most every half mi
   expect(woken).toEqual(['0 heartbeat_check', '1 worker_feedback', '31 heartbeat_check']);
 });
 
-test('the server is told of this phone once for each worker, session and address', async () => {
+test('the server is told of this phone once for each sign-in and address', async () => {
   phone.permissions.set('notifications', 'granted');
-  const runMutation = jest.fn();
-  const register = (workerId: string, sessionToken: string) =>
-    ensurePushRegistration({ workerId, sessionToken, runMutation });
-
-  runMutation.mockRejectedValueOnce(new Error('offline'));
-  expect(await register('ion', 's1')).toBe(false);
-  expect(await register('ion', 's1')).toBe(true);
-  expect(await register('ion', 's1')).toBe(true);
-  expect(runMutation.mock.calls).toEqual(
+  signInAs(BOGDAN);
+  tell.mockRejectedValueOnce(new Error('offline'));
+  expect(await ensurePushRegistration()).toBe(false);
+  expect(await ensurePushRegistration()).toBe(true);
+  useAuthStore.setState({ sessionToken: 'renewed' });
+  expect(await ensurePushRegistration()).toBe(true);
+  expect(tell.mock.calls).toEqual(
     Array(2).fill([
       'pushNotifications:registerPushTokenForSession',
-      { sessionToken: 's1', token: 'ExponentPushToken[simulated-phone]', platform: 'android' },
+      { sessionToken: 'token-of-bogdan', token: 'ExponentPushToken[simulated-phone]', platform: 'android' },
     ]),
   );
-  await register('ion', 's2');
+  signInAs(BOGDAN);
+  await ensurePushRegistration();
   jest.spyOn(getNotifications()!, 'pushToken').mockResolvedValueOnce('another address');
-  await register('ion', 's2');
-  expect(runMutation).toHaveBeenCalledTimes(4);
+  await ensurePushRegistration();
+  expect(tell).toHaveBeenCalledTimes(4);
 
+  signInAs(CARMEN);
   jest.spyOn(getNotifications()!, 'permission').mockResolvedValueOnce('denied');
-  expect(await register('ana', 's3')).toBe(false);
-  expect(runMutation).toHaveBeenCalledTimes(4);
+  expect(await ensurePushRegistration()).toBe(false);
+  expect(tell).toHaveBeenCalledTimes(4);
 });
 
 test('who has refused notifications is not asked again unless he wants to be: a second no would be for good', async () => {
   phone.permissions.set('notifications', 'undetermined');
   phone.permissions.answerRequestsWith('denied');
-  const registration = { workerId: 'new', sessionToken: 'new', runMutation: jest.fn() };
+  signInAs(BOGDAN);
   // The start and the tabs each ask for it.
-  expect(await Promise.all([ensurePushRegistration(registration), ensurePushRegistration(registration)])).toEqual([
-    false,
-    false,
-  ]);
+  expect(await Promise.all([ensurePushRegistration(), ensurePushRegistration()])).toEqual([false, false]);
   expect(phone.permissions.state().refusals).toEqual({ notifications: 1 });
 });
 
 test('messages stop once nobody is signed in, and come again for the next worker', async () => {
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('background');
-  const runMutation = jest.fn();
-  const register = (workerId: string) => ensurePushRegistration({ workerId, sessionToken: workerId, runMutation });
+  signInAs(CARMEN);
   const push = async (title: string) => {
     await phone.notifications.push({ title });
     return (await getNotifications()!.shown()).map(({ content }) => content.title);
   };
-  await register('dana');
+  await ensurePushRegistration();
   await giveUpPushRegistration(() => false);
-  expect(await push('for Dana')).toEqual(['for Dana']);
+  expect(await push('for Carmen')).toEqual(['for Carmen']);
 
   phone.network.disconnect();
   await expect(giveUpPushRegistration(() => true)).rejects.toThrow();
-  expect(await keyValue.getItem('@push_registration_v1')).not.toContain('dana');
+  expect(await keyValue.getItem('@push_registration_v1')).not.toContain('carmen');
   phone.network.connect();
   await giveUpPushRegistration(() => true);
-  expect(await push('for Dana again')).toEqual(['for Dana']);
+  expect(await push('for Carmen again')).toEqual(['for Carmen']);
 
-  await register('dana');
-  expect(await push('after her return')).toEqual(['for Dana', 'after her return']);
+  await ensurePushRegistration();
+  expect(await push('after her return')).toEqual(['for Carmen', 'after her return']);
 });

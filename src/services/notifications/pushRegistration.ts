@@ -1,13 +1,13 @@
-import { crypto } from '#platform/crypto';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
+import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
-import type { BackendClient } from '@/services/foundation/convex';
+import { type CapturedSession, captureSession } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { getNotifications } from '@/utils/notifications';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
-/** The last registration that the server accepted. It names the session without giving it away. */
+/** The last registration that the server accepted. */
 const STAMP_KEY = '@push_registration_v1';
 /** In its place once the worker has left, until the phone's address is given up. */
 const TO_BE_GIVEN_UP = 'left';
@@ -15,34 +15,29 @@ const TO_BE_GIVEN_UP = 'left';
 /** Whoever signs in while the last one's address is given up gets a new one. */
 const inTurn = createChain();
 
-interface PushRegistration {
-  workerId: string;
-  sessionToken: string;
-  runMutation: BackendClient['mutation'];
-}
-
 /** Tells the server how its messages reach this phone, unless it knows. Answers whether it does; never rejects. */
-export async function ensurePushRegistration(registration: PushRegistration): Promise<boolean> {
+export async function ensurePushRegistration(): Promise<boolean> {
+  const worker = captureSession();
   try {
-    return await inTurn(() => register(registration));
+    return await inTurn(() => register(worker));
   } catch (error) {
     console.warn('[PushRegistration] No push message will reach this phone yet:', readCallFailure(error).message);
     return false;
   }
 }
 
-async function register({ workerId, sessionToken, runMutation }: PushRegistration): Promise<boolean> {
+async function register(worker: CapturedSession): Promise<boolean> {
   const service = getNotifications();
-  if (!service) return false;
+  if (!service || !worker.isCurrent()) return false;
   // Whoever has refused allows them on the page of permissions: Android takes his second refusal for good.
   const known = await service.permission();
   const permission = known === 'undetermined' ? await service.requestPermission() : known;
   const token = permission === 'granted' ? await service.pushToken(pushProjectId()) : null;
   if (!token) return false;
 
-  const stamp = `${workerId}:${token}:${await crypto.sha256(sessionToken)}`;
+  const stamp = `${worker.workerId}:${token}:${worker.sessionGeneration}`;
   if ((await keyValue.getItem(STAMP_KEY)) === stamp) return true;
-  await runMutation('pushNotifications:registerPushTokenForSession', { sessionToken, token, platform: 'android' });
+  await callAs(worker, 'pushNotifications:registerPushTokenForSession', { token, platform: 'android' });
   await keyValue.setItem(STAMP_KEY, stamp);
   return true;
 }

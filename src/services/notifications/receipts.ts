@@ -1,4 +1,5 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { CapturedSession } from '@/store/signedIn';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { NotificationReceiptTarget } from './types';
 
@@ -29,10 +30,9 @@ export function receiptTargetFromPushData(data: unknown): NotificationReceiptTar
 }
 
 /** Whether the server now knows that the worker has read it. Never rejects. */
-export async function syncNotificationRead(target: Target, sessionToken: string | null): Promise<boolean> {
-  if (target?.kind !== 'worker_announcement' || !sessionToken) return false;
-  const args = { sessionToken, announcementId: target.messageId };
-  return convex.mutation('workerAnnouncements:markReadForSession', args).then(
+export async function syncNotificationRead(target: Target, worker: CapturedSession): Promise<boolean> {
+  if (target?.kind !== 'worker_announcement') return false;
+  return callAs(worker, 'workerAnnouncements:markReadForSession', { announcementId: target.messageId }).then(
     () => true,
     () => false,
   );
@@ -50,10 +50,10 @@ async function tellAgent(target: Target): Promise<boolean> {
 }
 
 /** Tells the sender that the worker has opened it. Never rejects. */
-export async function recordNotificationOpened(target: Target, sessionToken: string | null) {
+export async function recordNotificationOpened(target: Target, worker: CapturedSession) {
   const [agentOpenRecorded, serverReadRecorded] = await Promise.all([
     tellAgent(target),
-    syncNotificationRead(target, sessionToken),
+    syncNotificationRead(target, worker),
   ]);
   return { serverReadRecorded, agentOpenRecorded };
 }

@@ -1,8 +1,8 @@
 import { useNotificationStore } from '@/store/notificationStore';
 import { attempt } from '@/utils/attempt';
+import { captureFeedOwner, feedOwnerKey, isFeedOwner } from './feed';
 import { followTaps } from './followTaps';
 import { receiptTargetFromPushData, recordNotificationOpened } from './receipts';
-import { captureNotificationScope, isNotificationScopeCurrent } from './scope';
 import { DUTY_BOUNDARY_TYPE, handleKestraneNotificationResponse, type RouteParams } from './tapRouter';
 
 type Navigate = (pathname: string, params?: RouteParams) => void;
@@ -11,20 +11,20 @@ type Navigate = (pathname: string, params?: RouteParams) => void;
  * Acts on the notices that the worker taps, and on the one that opened the application. A tap that needs a session
  * stays with the phone until its worker's is there. Answers its stop.
  */
-export function followNotificationTaps(sessionToken: string | null, navigate: Navigate): () => void {
+export function followNotificationTaps(navigate: Navigate): () => void {
   let isStopped = false;
 
   const stop = followTaps(async (tap) => {
     if (isStopped) return false;
     const needsSession = tap.notification.content.data?.type !== DUTY_BOUNDARY_TYPE;
-    const scope = captureNotificationScope();
-    if (needsSession && (!scope || scope.sessionToken !== sessionToken)) return false;
-    const isCurrent = () => !isStopped && (!needsSession || isNotificationScopeCurrent(scope));
+    const worker = captureFeedOwner();
+    if (needsSession && !worker) return false;
+    const isCurrent = () => !isStopped && (!needsSession || isFeedOwner(worker));
     const { handled } = await handleKestraneNotificationResponse(tap, {
-      ownerKey: scope?.ownerKey,
+      ownerKey: worker ? feedOwnerKey(worker) : undefined,
       isCurrent,
       markRead: (id) => isCurrent() && useNotificationStore.getState().markRead(id),
-      recordOpened: (data) => recordNotificationOpened(receiptTargetFromPushData(data), sessionToken),
+      recordOpened: (data) => worker && recordNotificationOpened(receiptTargetFromPushData(data), worker),
       navigate: (pathname, params) => attempt(() => navigate(pathname, params)),
     });
     return handled;

@@ -7,14 +7,17 @@ import type { SourceAnswers } from './sourceRows';
 export const BOGDAN = { companyId: 'firma-1', workerId: 'bogdan' };
 export const CARMEN = { companyId: 'firma-1', workerId: 'carmen' };
 
+let signIns = 0;
+
 /** As the session store stands after a sign-in, without a server. */
 export function signInAs({ companyId, workerId }: typeof BOGDAN, sessionToken = `token-of-${workerId}`): void {
+  signIns += 1;
   useAuthStore.setState({
     isLoading: false,
     isAuthenticated: true,
     needsReLogin: false,
     sessionToken,
-    sessionGeneration: 1,
+    sessionGeneration: signIns,
     workerId,
     user: { id: workerId, workerId, companyId } as AuthState['user'],
   });
@@ -27,7 +30,7 @@ export const readStoredFeed = () => mmkvStorage.getItem(FEED);
 /** The worker's next process, which finds this feed on the phone, or none. */
 export async function startWithFeed(worker: typeof BOGDAN, stored: string | null): Promise<void> {
   // A session that has been cleared shows nothing more.
-  signInAs(worker, 'of the process before');
+  signInAs(worker);
   await notificationFeed.clearAll();
   if (stored !== null) await mmkvStorage.setItem(FEED, stored);
   signInAs(worker);

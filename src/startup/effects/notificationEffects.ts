@@ -1,10 +1,10 @@
 import { removeScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
-import { convex } from '@/services/foundation/convex';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { consentOwner, onSessionOwnerChange } from '@/store/authStore';
+import { onSessionOwnerChange } from '@/store/authStore';
+import { signInKey } from '@/store/signedIn';
 import type { StartupEffect } from './runner';
 
 export const presentNotices: StartupEffect = {
@@ -25,13 +25,9 @@ export const wakeByPush: StartupEffect = {
 
 export const registerForPush: StartupEffect = {
   name: 'push_registration',
-  watches: ({ session }) => [session.sessionToken, consentOwner(session).workerId],
+  watches: ({ session }) => [signInKey(session)],
   start({ session }) {
-    const { sessionToken } = session;
-    const { workerId } = consentOwner(session);
-    if (sessionToken && workerId) {
-      void ensurePushRegistration({ workerId, sessionToken, runMutation: convex.mutation });
-    }
+    if (signInKey(session)) void ensurePushRegistration();
     return undefined;
   },
 };

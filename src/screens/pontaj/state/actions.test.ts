@@ -8,6 +8,7 @@ import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offl
 import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
+import { captureSession } from '@/store/signedIn';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type ActionFacts, PontajActions } from './actions';
@@ -61,7 +62,7 @@ beforeEach(() => {
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
     assignmentScope: {
       ...BOGDAN,
-      sessionGeneration: 1,
+      sessionGeneration: captureSession().sessionGeneration!,
       source: 'authenticated_worker_snapshot',
       kind: 'assigned',
       projectIds: ['casa'],

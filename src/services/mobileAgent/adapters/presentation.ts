@@ -1,7 +1,7 @@
 import { copy, mobileLanguageReady } from '@/i18n';
 import {
-  captureNotificationScope,
-  isNotificationScopeCurrent,
+  captureFeedOwner,
+  isFeedOwner,
   type NewNotification,
   notificationFeed,
   postNews,
@@ -58,20 +58,20 @@ const tryLater = (code: string, message: string) => new MobileAgentCommandExecut
 /** Tells the command's own worker, in the feed and in the tray. */
 export async function presentRelease1InboxItem(request: InboxPresentation) {
   await mobileLanguageReady;
-  const scope = captureNotificationScope();
-  if (!scope || !isSameSignIn(scope, request.expectedOwner)) {
+  const worker = captureFeedOwner();
+  if (!worker || !isSameSignIn(worker, request.expectedOwner)) {
     throw tryLater('notification_owner_changed', 'The notification must remain with the original command owner');
   }
   const item = feedItemOf(request);
-  const added = await notificationFeed.absorb((memory) => ({ ...memory, notifications: [item] }), scope);
+  const added = await notificationFeed.absorb((memory) => ({ ...memory, notifications: [item] }), worker);
   // A feed that cannot be written answers as one that held the item already.
   const isInFeed =
-    added.length > 0 || (await notificationFeed.listNotifications(scope)).some(({ id }) => id === item.id);
-  if (!isNotificationScopeCurrent(scope)) {
+    added.length > 0 || (await notificationFeed.listNotifications(worker)).some(({ id }) => id === item.id);
+  if (!isFeedOwner(worker)) {
     throw tryLater('notification_owner_changed', 'The original notification session ended');
   }
   if (!isInFeed) throw tryLater('notification_feed_unavailable', 'The notification could not be stored');
-  await postNews(scope);
+  await postNews(worker);
   await useNotificationStore.getState().refresh();
   return { notificationAdded: added.length === 1, taskId: request.taskId };
 }

@@ -1,5 +1,5 @@
 import { mobileAgentV1Store, type WorkerReply } from '@/database/mobileAgentV1';
-import { captureNotificationScope } from '@/services/notifications';
+import { captureFeedOwner } from '@/services/notifications';
 import { officeTime } from '@/utils/time';
 import type { MobileAgentRecordResult, NotificationOpenedInput, WorkerReplyInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
@@ -11,9 +11,9 @@ const TEAM_REPLIES_LISTED = 50;
 export async function recordMobileAgentRelease1NotificationOpened(
   opened: NotificationOpenedInput,
 ): Promise<MobileAgentRecordResult> {
-  const scope = captureNotificationScope();
-  if (!scope) return { status: 'no_session' };
-  return host().recordNotificationOpened({ ...opened, expectedOwner: opened.expectedOwner ?? scope });
+  const worker = captureFeedOwner();
+  if (!worker) return { status: 'no_session' };
+  return host().recordNotificationOpened({ ...opened, expectedOwner: opened.expectedOwner ?? worker });
 }
 
 export const recordMobileAgentRelease1WorkerReply = (reply: Omit<WorkerReplyInput, 'team'>) =>
