@@ -13,6 +13,7 @@ import {
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
 import { errorText } from '@/utils/errorText';
 import type { ShellView } from './effects/runner';
@@ -35,8 +36,8 @@ backgroundTasks.register('Write', async ({ projectId, texts }) => {
 });
 
 backgroundTasks.register('ReportTask', async ({ taskId }) => {
-  const session = (await getRelease1Session())!;
-  await reportTask({ ...session, taskId: String(taskId) }, { workMinutes: 450, note: 'Gata' });
+  await waitForStoredSession();
+  await reportTask({ session: captureSession(), taskId: String(taskId) }, { workMinutes: 450, note: 'Gata' });
 });
 
 /** Answers why the note was refused. */

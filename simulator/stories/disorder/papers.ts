@@ -39,6 +39,7 @@ import {
 } from '@/services/worksiteQuantities/quantityRuntime';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
@@ -138,7 +139,7 @@ export const FORMS: Record<Paper, Form> = {
     async fillIn(owner, number) {
       if (number === null) return;
       const taskId = taskOf(owner.workerId, number);
-      const task = { ...owner, taskId, sessionToken: useAuthStore.getState().sessionToken! };
+      const task = { session: captureSession(), taskId };
       await answerWithin(reportTask(task, { note: wordsOf(number), workMinutes: 60 }), PATIENCE_MS);
     },
     async list({ workerId }) {

@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => phone.network.connect());
 
-const block = (taskId: string) => <LucrareMaterialsBlock sessionToken="t" taskId={taskId} />;
+const block = (taskId: string) => <LucrareMaterialsBlock taskId={taskId} />;
 const turnTo = async (taskId: string) => {
   screen.rerender(block(taskId));
   await act(async () => undefined);

@@ -6,16 +6,15 @@ import { layout, type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
 
 interface LucrareMaterialsBlockProps {
-  sessionToken: string | null;
   taskId: string;
   /** Each change reads the lists again. */
   refreshKey?: string;
 }
 
 /** What the worker asked for and used for one task, as the server has it. */
-export function LucrareMaterialsBlock({ sessionToken, taskId, refreshKey }: LucrareMaterialsBlockProps) {
+export function LucrareMaterialsBlock({ taskId, refreshKey }: LucrareMaterialsBlockProps) {
   const { copy } = useMobileCopy();
-  const rows = useTaskMaterials(sessionToken, taskId, refreshKey);
+  const rows = useTaskMaterials(taskId, refreshKey);
   if (!rows) return null;
   const title = copy('Materiale pentru lucrare');
   return (

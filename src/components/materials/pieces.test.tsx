@@ -2,6 +2,8 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-
 import { useState } from 'react';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import type { CatalogSearchResult, MaterialPick } from '@/services/materials/catalog';
+import { CARMEN, signInAs } from '@/services/notifications/testing';
+import { showSignedIn } from '../testing';
 import { MaterialCatalogPicker } from './MaterialCatalogPicker';
 import { MaterialProjectChoices } from './MaterialProjectChoices';
 import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
@@ -9,13 +11,13 @@ import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
 const CEMENT = { materialId: 'm1', name: 'Ciment', unit: 'sac' };
 
 const answers = new Map<string, (result: CatalogSearchResult) => void>();
-const search = (_: string, text: string) => new Promise<CatalogSearchResult>((answer) => answers.set(text, answer));
+const search = (_: unknown, text: string) => new Promise<CatalogSearchResult>((answer) => answers.set(text, answer));
 let picked: MaterialPick | undefined;
 
-function Form({ owner }: { owner: string }) {
+function Form() {
   const [value, setValue] = useState<MaterialPick>({ name: '', materialId: null, unit: null });
   picked = value;
-  return <MaterialCatalogPicker sessionToken="t" cacheKey={owner} value={value} onChange={setValue} search={search} />;
+  return <MaterialCatalogPicker value={value} onChange={setValue} search={search} />;
 }
 
 test('the picker shows the answer to the newest name only, and remembers a pick for its owner', async () => {
@@ -24,7 +26,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
     type(text);
     await waitFor(() => expect(answers.has(text)).toBe(true));
   };
-  render(<Form owner="ion" />);
+  await showSignedIn(<Form />);
 
   type('va');
   await ask('var');
@@ -42,7 +44,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
   type('');
   expect(picked).toEqual({ name: '', materialId: null, unit: 'sac' });
   await screen.findByLabelText('Alege Ciment');
-  screen.rerender(<Form owner="andrei" />);
+  act(() => signInAs(CARMEN));
   expect(screen.queryByLabelText('Alege Ciment')).toBeNull();
   await act(async () => undefined);
 });

@@ -4,6 +4,7 @@ import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks
 import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
+import { useWorkerSession } from '../useWorkerSession';
 
 const FRESH_MS = 5 * 60_000;
 
@@ -12,11 +13,8 @@ const FRESH_MS = 5 * 60_000;
  * Null when the phone comes out of the pocket after a while, until they are known anew: they may be the morning's. A
  * photo taken in between does not count as a while.
  */
-export function useDayHours(
-  sessionToken: string | null,
-  taskId: string | null,
-  ofContext: TaskHours | null,
-): TaskHours | null {
+export function useDayHours(taskId: string | null, ofContext: TaskHours | null): TaskHours | null {
+  const { session } = useWorkerSession();
   const [newer, setNewer] = useState<{ than: TaskHours | null; hours: TaskHours | null } | null>(null);
   const [returns, setReturns] = useState(0);
   const minute = useMinuteClock(ofContext !== null);
@@ -34,8 +32,8 @@ export function useDayHours(
     [ofContext],
   );
   useFocusedRun(`${returns}:${Math.floor(minute / FRESH_MS)}`, async (isCurrent) => {
-    if (!sessionToken || !taskId || !ofContext) return;
-    const { context } = await readTaskFieldContext(sessionToken, taskId);
+    if (!taskId || !ofContext) return;
+    const { context } = await readTaskFieldContext(session, taskId);
     if (!context?.hours || !isCurrent()) return;
     fresh.current = startWait(FRESH_MS);
     setNewer({ than: ofContext, hours: context.hours });

@@ -9,8 +9,7 @@ const PHOTO = { uri: 'file:///1.jpg' } as Photo;
 const upload = jest.fn();
 const isOnline = jest.fn();
 const takePhoto = jest.spyOn(camera, 'takePhoto');
-const show = () =>
-  renderHook((taskId: string) => useLucrarePhotos('token', taskId, upload, isOnline), { initialProps: 'zid' });
+const show = () => renderHook((taskId: string) => useLucrarePhotos(taskId, upload, isOnline), { initialProps: 'zid' });
 
 beforeEach(() => {
   upload.mockReset();
@@ -41,7 +40,7 @@ test('a photo behind whose camera the application was ended is sent for its own 
   killed.unmount();
 
   const left = jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValue([PHOTO.uri]);
-  const { result, rerender } = renderHook((taskId: string) => useLucrarePhotos('token', taskId, upload, isOnline), {
+  const { result, rerender } = renderHook((taskId: string) => useLucrarePhotos(taskId, upload, isOnline), {
     initialProps: 'tavan',
   });
   await act(async () => rerender('zid'));

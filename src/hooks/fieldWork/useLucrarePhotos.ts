@@ -12,7 +12,7 @@ import {
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { useSessionOwner } from '../useSessionOwner';
+import { useWorkerSession } from '../useWorkerSession';
 
 interface Strip {
   taskId: string | null;
@@ -29,7 +29,6 @@ export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
 
 /** The photos of one task or issue. Each is sent as soon as it is taken. */
 export function useLucrarePhotos(
-  sessionToken: string | null,
   taskId: string | null,
   upload: LucrarePhotoUpload = uploadLucrarePhoto,
   isOnline = phoneIsOnline,
@@ -40,8 +39,8 @@ export function useLucrarePhotos(
 
   // What the camera or the server answers belongs to the subject for which it was asked.
   const subject = useRef<{ taskId: string | null; resting: Set<string> } | null>(null);
-  const { workerId } = useSessionOwner();
-  const owner = JSON.stringify([workerId, taskId]);
+  const { session } = useWorkerSession();
+  const owner = JSON.stringify([session.workerId, taskId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once for each subject
   useEffect(() => {
     // The photos that are not being sent. They are shown as long as the strip is open, and nobody looks for them later.
@@ -69,9 +68,9 @@ export function useLucrarePhotos(
       mark('uploading');
       began?.resting.delete(uri);
       try {
-        if (!sessionToken || !taskId) throw new Error('no_subject');
+        if (!taskId) throw new Error('no_subject');
         if (!(await isOnline())) throw new Error('no_internet');
-        mark('ready', await upload({ sessionToken, taskId, fileUri: uri }));
+        mark('ready', await upload({ session, taskId, fileUri: uri }));
       } catch {
         const hasNetwork = await isOnline().catch(() => true);
         mark('failed');

@@ -1,5 +1,6 @@
 import { act, renderHook } from '@testing-library/react-native';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import { signIn } from '@/services/attendanceCore/testing';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
 
@@ -28,7 +29,8 @@ test('a confirmed action whose task has not come is asked after three times, and
   agent.subscribeMobileAgentTaskTransitions.mockReturnValue(() => undefined);
   agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({ complete: true, rows }));
   wake.mockResolvedValue({ status: 'disabled' });
-  const { result } = renderHook(() => usePendingTaskTransitions('firm', 'ion', ['zid', 'tavan']));
+  signIn();
+  const { result } = renderHook(() => usePendingTaskTransitions(['zid', 'tavan']));
   await pass(0);
 
   for (const [before, delay] of [3000, 8000, 20_000].entries()) {

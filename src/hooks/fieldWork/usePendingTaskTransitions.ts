@@ -5,8 +5,9 @@ import {
   listMobileAgentPendingTaskTransitions,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { useAuthStore } from '@/store/authStore';
+import { isCompleteOwner } from '@/store/authStore';
 import { timers } from '@/utils/time';
+import { useWorkerSession } from '../useWorkerSession';
 import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
 
 /** The server has confirmed an action, and the task that shows its effect has not come yet. */
@@ -16,18 +17,13 @@ const NONE: PendingTaskTransition[] = [];
 export type PendingTaskTransitions = ReturnType<typeof usePendingTaskTransitions>;
 
 /** The worker's actions on these tasks that the server has not settled. */
-export function usePendingTaskTransitions(
-  companyId: string | null | undefined,
-  workerId: string | null | undefined,
-  taskIds: readonly string[],
-  enabled = true,
-) {
-  const generation = useAuthStore((session) => session.sessionGeneration);
+export function usePendingTaskTransitions(taskIds: readonly string[], enabled = true) {
+  const { session } = useWorkerSession();
   const asked = [...new Set(taskIds)].sort();
-  const key = enabled ? JSON.stringify([companyId, workerId, generation, asked]) : null;
+  const key = enabled ? JSON.stringify([session, asked]) : null;
   const { value, failed, refresh } = useFieldStoreRead(key, async () => {
-    if (!companyId || !workerId) throw new Error('task_pending_owner_missing');
-    const list = await listMobileAgentPendingTaskTransitions({ companyId, workerId, taskIds: asked });
+    if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
+    const list = await listMobileAgentPendingTaskTransitions({ ...session, taskIds: asked });
     if (!list.complete) throw new Error('task_pending_incomplete');
     return list;
   });

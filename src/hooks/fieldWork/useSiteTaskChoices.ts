@@ -1,7 +1,7 @@
 import { fieldSubjectStatus, fieldSubjectTitle, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { useOwnedRead } from '../hours/useOwnedRead';
-import { useSessionOwner } from '../useSessionOwner';
+import { useWorkerSession } from '../useWorkerSession';
 
 export interface SiteTaskChoices {
   state: 'loading' | 'ready' | 'error';
@@ -21,7 +21,7 @@ async function readChoices(projectId: string): Promise<SiteTaskChoices> {
 
 /** The worker's open tasks on one site, as the phone has them; the last to change come first. */
 export function useSiteTaskChoices(projectId: string | null | undefined): SiteTaskChoices {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const key = projectId ? JSON.stringify([projectId, companyId, workerId, sessionToken]) : null;
+  const { session } = useWorkerSession();
+  const key = projectId ? JSON.stringify([projectId, session]) : null;
   return useOwnedRead(key, () => readChoices(projectId!)) ?? { state: key ? 'loading' : 'ready', tasks: [] };
 }

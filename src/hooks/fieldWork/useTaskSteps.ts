@@ -9,16 +9,14 @@ import {
   recordMobileAgentRelease1FieldAction,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { useAuthStore } from '@/store/authStore';
+import { type CompleteSessionOwner, isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { useLatest } from '../useLatest';
+import { useWorkerSession } from '../useWorkerSession';
 import { useFieldStoreRead, wakeThen } from './useFieldStoreRead';
 
 interface TaskStepsOptions {
-  companyId: string | null;
-  workerId: string | null;
   taskId: string | null;
-  enabled: boolean;
   context: TaskFieldContext | null;
   /** A change of the task waits on the phone. */
   blocked: boolean;
@@ -39,13 +37,13 @@ function useLiveSteps(context: TaskFieldContext | null, read?: { snapshot: Field
 }
 
 export function useTaskSteps(options: TaskStepsOptions) {
-  const { companyId, workerId, taskId, enabled, context, blocked, onRefreshContext } = options;
-  const generation = useAuthStore((session) => session.sessionGeneration);
-  const key = enabled ? JSON.stringify([companyId, workerId, taskId, generation]) : null;
+  const { taskId, context, blocked, onRefreshContext } = options;
+  const { session } = useWorkerSession();
+  const key = taskId && JSON.stringify([session, taskId]);
   const latestKey = useLatest(key);
   const { value, failed, refresh } = useFieldStoreRead(key, async () => {
-    if (!companyId || !workerId || !taskId) throw new Error('no_owner');
-    return readMobileAgentTaskSteps({ companyId, workerId, taskId });
+    if (!taskId || !isCompleteOwner(session)) throw new Error('no_owner');
+    return readMobileAgentTaskSteps({ ...session, taskId });
   });
   const { snapshot = null, action = null } = value ?? {};
   const loaded = value !== undefined || failed;
@@ -57,7 +55,7 @@ export function useTaskSteps(options: TaskStepsOptions) {
   const prepared = useRef<{ fingerprint: string; input: FieldActionInput } | null>(null);
   const [failure, setFailure] = useState<{ key: string | null; operationId?: string } | null>(null);
 
-  function prepare(payload: FieldActionInput['payload']): FieldActionInput {
+  function prepare(expectedOwner: CompleteSessionOwner, payload: FieldActionInput['payload']): FieldActionInput {
     const fingerprint = JSON.stringify([key, payload]);
     if (prepared.current?.fingerprint !== fingerprint) {
       const occurredAt = officeTime.now();
@@ -69,7 +67,7 @@ export function useTaskSteps(options: TaskStepsOptions) {
         idempotencyKey: operationId,
         occurredAt,
         payload,
-        expectedOwner: { companyId: companyId!, workerId: workerId! },
+        expectedOwner,
         guardPendingTask: true,
       };
       prepared.current = { fingerprint, input };
@@ -86,10 +84,10 @@ export function useTaskSteps(options: TaskStepsOptions) {
     async save(checkedIds: readonly string[]): Promise<boolean> {
       const payload =
         view.editable && view.steps && stepsPayload(view.steps, checkedIds, snapshot?.serverRevision ?? 0);
-      if (!payload || isSaving.current || latestKey.current !== key) return false;
+      if (!payload || !isCompleteOwner(session) || isSaving.current || latestKey.current !== key) return false;
       isSaving.current = true;
       setFailure(null);
-      const input = prepare(payload);
+      const input = prepare(session, payload);
       const isStored = (await recordMobileAgentRelease1FieldAction(input).catch(() => null))?.status === 'recorded';
       if (!isStored) setFailure({ key, operationId: input.operationId });
       await refresh();

@@ -21,7 +21,7 @@ test('a task that stays open follows the day’s hours, and keeps its safety lin
   const query = jest.spyOn(convex, 'query').mockResolvedValue(attended(11));
   phone.application.setState('active');
   signIn();
-  const { result } = renderHook(() => useTaskWork('token', 'zid'));
+  const { result } = renderHook(() => useTaskWork('zid'));
   await pass(0);
   expect(result.current.hours).toMatchObject({ text: '0:11', day: { pontajMinutes: 11 } });
 

@@ -4,8 +4,9 @@ import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
 import { hasLastChangeArrived } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import { isCompleteOwner } from '@/store/authStore';
 import { useLatest } from '../useLatest';
-import { useSessionOwner } from '../useSessionOwner';
+import { useWorkerSession } from '../useWorkerSession';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
@@ -39,23 +40,23 @@ function useReportHours(ofLatestRead: TaskHours | null) {
 export type TaskWork = ReturnType<typeof useTaskWork>;
 
 /** What both screens of a task hold. Without a task it does nothing. Its screen is made anew for each task and worker. */
-export function useTaskWork(sessionToken: string | null, taskId: string | null) {
-  const { companyId, workerId } = useSessionOwner();
+export function useTaskWork(taskId: string | null) {
+  const { session } = useWorkerSession();
   const enabled = taskId !== null;
-  const transitions = usePendingTaskTransitions(companyId, workerId, enabled ? [taskId] : [], enabled);
+  const transitions = usePendingTaskTransitions(enabled ? [taskId] : [], enabled);
   const blocked = enabled && transitions.blocked(taskId);
   const row = enabled ? transitions.forTask(taskId) : undefined;
 
   const [nonce, setNonce] = useState(0);
   const onRefreshContext = () => setNonce((last) => last + 1);
-  const { context = null } = useTaskFieldContext(sessionToken, taskId, enabled, nonce);
+  const { context = null } = useTaskFieldContext(taskId, nonce);
   const hasContext = useLatest(context !== null);
   // What the phone has stays: without a network the worker would lose his safety line with every look at it.
   useEffect(
     () => appState.subscribe((state) => state === 'active' && !hasContext.current && setNonce((last) => last + 1)),
     [hasContext],
   );
-  const steps = useTaskSteps({ companyId, workerId, taskId, enabled, context, blocked, onRefreshContext });
+  const steps = useTaskSteps({ taskId, context, blocked, onRefreshContext });
   const ticks = useStepTicks(steps.context.steps);
   const { loaded, error, check: onCheck } = transitions;
   return {
@@ -75,14 +76,10 @@ export function useTaskWork(sessionToken: string | null, taskId: string | null) 
       items: (steps.context.steps?.items ?? []).map((item) => ({ ...item, checked: ticks.ids.includes(item.id) })),
       hasUnsavedTicks: ticks.isDirty,
       handIn: async () =>
-        !!companyId &&
-        !!workerId &&
-        !!taskId &&
-        (await steps.save(ticks.ids)) &&
-        hasLastChangeArrived({ companyId, workerId }, taskId),
+        !!taskId && isCompleteOwner(session) && (await steps.save(ticks.ids)) && hasLastChangeArrived(session, taskId),
     },
     refreshContext: onRefreshContext,
-    hours: useReportHours(useDayHours(sessionToken, taskId, context?.hours ?? null)),
-    photos: useLucrarePhotos(sessionToken, taskId),
+    hours: useReportHours(useDayHours(taskId, context?.hours ?? null)),
+    photos: useLucrarePhotos(taskId),
   };
 }

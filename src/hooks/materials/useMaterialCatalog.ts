@@ -6,17 +6,17 @@ import {
   rememberMaterialPick,
   searchMaterialCatalog,
 } from '@/services/materials/catalog';
+import { materialRequestDraftKey } from '@/services/materials/drafts/requestDraft';
+import { isCompleteOwner } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
 import { timers } from '@/utils/time';
+import { useWorkerSession } from '../useWorkerSession';
 
 const TYPING_PAUSE_MS = 300;
 const SHORTEST_SEARCH = 2;
 const SHOWN_RESULTS = 5;
 
 export interface MaterialCatalogOptions {
-  /** Nothing is searched without it. */
-  sessionToken: string | null;
-  /** Names the owner of the recent picks; there are none without it. */
-  cacheKey: string | null;
   value: MaterialPick;
   onChange(pick: MaterialPick): void;
   search?: typeof searchMaterialCatalog;
@@ -24,7 +24,10 @@ export interface MaterialCatalogOptions {
 
 /** What the picker offers: the catalogue's answer to the typed name, or the recent picks while there is none. */
 export function useMaterialCatalog(options: MaterialCatalogOptions) {
-  const { sessionToken, cacheKey, value, onChange, search = searchMaterialCatalog } = options;
+  const { value, onChange, search = searchMaterialCatalog } = options;
+  const { session } = useWorkerSession();
+  /** Names the worker's recent picks, which all forms share. */
+  const cacheKey = (isCompleteOwner(session) && attempt(() => materialRequestDraftKey(session))) || null;
   const [results, setResults] = useState<MaterialCatalogRow[]>([]);
   const [isUnavailable, setUnavailable] = useState(false);
   const [recent, setRecent] = useState<{ cacheKey: string | null; rows: MaterialCatalogRow[] } | null>(null);
@@ -42,10 +45,10 @@ export function useMaterialCatalog(options: MaterialCatalogOptions) {
   }, [cacheKey, picksMade]);
 
   useEffect(() => {
-    if (!sessionToken || !sought) return setResults([]);
+    if (!sought) return setResults([]);
     let isLatest = true;
     const pause = timers.setTimeout(async () => {
-      const answer = await search(sessionToken, sought).catch(() => null);
+      const answer = await search(session, sought).catch(() => null);
       if (!isLatest) return;
       setUnavailable(answer?.kind !== 'ready');
       if (answer) setResults(answer.kind === 'ready' ? answer.rows.slice(0, SHOWN_RESULTS) : []);
@@ -54,7 +57,7 @@ export function useMaterialCatalog(options: MaterialCatalogOptions) {
       isLatest = false;
       timers.clearTimeout(pause);
     };
-  }, [sessionToken, sought, search]);
+  }, [session, sought, search]);
 
   const recentRows = recent?.cacheKey === cacheKey ? recent.rows : [];
   const rows = name ? results : recentRows;

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useOpenDraft } from '@/hooks/useOpenDraft';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { DraftState } from '@/services/foundation/drafts/openDraft';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
@@ -11,15 +12,9 @@ export type OpenMaterialDraft<Draft extends MaterialDraft> = DraftState<Draft> &
   editor: MaterialDraftEditor<Draft>;
 };
 
-function useMaterialDraft<Draft extends MaterialDraft>(
-  service: MaterialDraftService<Draft>,
-  companyId: string | null,
-  workerId: string | null,
-): OpenMaterialDraft<Draft> {
-  const editor = useMemo(
-    () => new MaterialDraftEditor(service, { companyId, workerId }),
-    [service, companyId, workerId],
-  );
+function useMaterialDraft<Draft extends MaterialDraft>(service: MaterialDraftService<Draft>): OpenMaterialDraft<Draft> {
+  const { session } = useWorkerSession();
+  const editor = useMemo(() => new MaterialDraftEditor(service, session), [service, session]);
   const draft = useOpenDraft<Draft, MaterialDraftEditor<Draft>>(editor);
   const isFocused = useIsScreenFocused();
   useEffect(() => {
@@ -28,8 +23,6 @@ function useMaterialDraft<Draft extends MaterialDraft>(
   return draft;
 }
 
-export const useMaterialRequestDraft = (companyId: string | null, workerId: string | null) =>
-  useMaterialDraft<MaterialRequestDraft>(materialRequestDraftService, companyId, workerId);
+export const useMaterialRequestDraft = () => useMaterialDraft<MaterialRequestDraft>(materialRequestDraftService);
 
-export const useMaterialUseDraft = (companyId: string | null, workerId: string | null) =>
-  useMaterialDraft<MaterialUseDraft>(materialUseDraftService, companyId, workerId);
+export const useMaterialUseDraft = () => useMaterialDraft<MaterialUseDraft>(materialUseDraftService);

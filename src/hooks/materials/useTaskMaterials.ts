@@ -4,20 +4,18 @@ import { loadMyConsumption, loadMyRequests } from '@/services/materials/myMateri
 import { type LucrareMaterialRow, lucrareMaterialRows } from '@/services/materials/taskMaterials';
 import { officeTime } from '@/utils/time';
 import { useFocusedRun } from '../useFocusedRun';
+import { useWorkerSession } from '../useWorkerSession';
 
 const REQUESTS_READ = 30;
 
 /** Read anew whenever the screen comes to the front. Offline and after a failure the last answer stays. */
-export function useTaskMaterials(
-  sessionToken: string | null,
-  taskId: string,
-  refreshKey = '',
-): LucrareMaterialRow[] | null {
-  const key = JSON.stringify([sessionToken, taskId]);
+export function useTaskMaterials(taskId: string, refreshKey = ''): LucrareMaterialRow[] | null {
+  const { session } = useWorkerSession();
+  const key = JSON.stringify([session, taskId]);
   const [held, setHeld] = useState<{ key: string; rows: LucrareMaterialRow[] | null } | null>(null);
   useFocusedRun(key + refreshKey, async (isCurrent) => {
-    if (!sessionToken || !(await phoneIsOnline())) return;
-    const reads = [loadMyRequests(sessionToken, undefined, REQUESTS_READ), loadMyConsumption(sessionToken)] as const;
+    if (!(await phoneIsOnline())) return;
+    const reads = [loadMyRequests(session, undefined, REQUESTS_READ), loadMyConsumption(session)] as const;
     const answers = await Promise.all(reads).catch(() => null);
     if (!answers || !isCurrent()) return;
     const [requests, declarations] = answers;

@@ -7,12 +7,11 @@ import { useKeptSites } from './useKeptSites';
 
 /** What a form offers as the site that it is about. */
 export function useAssignedProjects(): AssignedProjectsState {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
   return resolveAssignedWorkerProjects({
-    sessionToken,
     companyId,
     workerId,
-    bootstrap: useMobileSessionBootstrap({ enabled: !!sessionToken, projectLimit: 100 }),
+    bootstrap: useMobileSessionBootstrap({ projectLimit: 100 }),
     kept: useKeptSites(),
     offline: !usePhoneIsOnline(),
     currentProjectId: useCurrentShiftProjectId(),

@@ -172,7 +172,7 @@ test('hours typed into the sheet before the context comes are the ones that are 
   jest.spyOn(convex, 'query').mockImplementation(() => new Promise((answer) => answers.push(answer)));
   const send = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
   const task = { _id: 'zid', title: 'Zid', status: 'in_progress' };
-  await showSignedIn(<TaskDetailModal isOpen onClose={jest.fn()} sessionToken="token" task={task} />);
+  await showSignedIn(<TaskDetailModal isOpen onClose={jest.fn()} task={task} />);
   await press('Pregătește raportul');
   await type('Ore lucrate (opțional)', '4,5');
   await waitFor(() => expect(answers).toHaveLength(2), PATIENCE);
@@ -181,7 +181,7 @@ test('hours typed into the sheet before the context comes are the ones that are 
   await press('Trimite spre verificare');
   expect(send).toHaveBeenCalledWith('tasks:completeTaskForSession', {
     taskId: 'zid',
-    sessionToken: 'token',
+    sessionToken: 'token-of-bogdan',
     actualHours: 4.5,
   });
 });

@@ -26,7 +26,7 @@ import { MyRequestsSection } from './mine/MyRequestsSection';
 import { ReceiptSheet } from './receipt/ReceiptSheet';
 import { useMaterialsScreen } from './useMaterialsScreen';
 
-/** All that a worker does about material. Another session gets another screen, and nothing of this one. */
+/** All that a worker does about material. Another sign-in gets another screen, and nothing of this one. */
 export function MaterialeScreen() {
   const key = useAuthStore(signInKey);
   return key ? <Materials key={key} /> : <SessionNeeded />;
@@ -61,7 +61,7 @@ function Materials() {
   const { copy } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
-  const { sessionToken, catalog, queued, opening, receipt, refreshes, refreshLists, hasMyRequests } = screen;
+  const { queued, opening, receipt, refreshes, refreshLists, hasMyRequests } = screen;
   return (
     <>
       <FieldPage
@@ -105,38 +105,30 @@ function Materials() {
             Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
           </CopyText>
         )}
-        <ApproveRequestsSection sessionToken={sessionToken} refreshKey={refreshes} />
+        <ApproveRequestsSection refreshKey={refreshes} />
         <SiteDeliveriesSection
-          sessionToken={sessionToken}
           refreshKey={refreshes}
           includeMine={hasMyRequests === true}
           onReceived={refreshLists}
           onConfirmRequest={receipt.openReceipt}
         />
-        <MyRequestsSection
-          sessionToken={sessionToken}
-          refreshKey={screen.ownListsKey}
-          onAvailability={screen.setHasMyRequests}
-        />
+        <MyRequestsSection refreshKey={screen.ownListsKey} onAvailability={screen.setHasMyRequests} />
         {hasMyRequests === false && (
           <WorkerMaterialHistory
-            sessionToken={sessionToken}
             hasLocalRequests={queued.actions.length > 0}
             confirmingId={receipt.confirmingId}
             onConfirm={receipt.openReceipt}
             renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
           />
         )}
-        <MyConsumptionSection sessionToken={sessionToken} refreshKey={screen.ownListsKey} />
+        <MyConsumptionSection refreshKey={screen.ownListsKey} />
       </FieldPage>
       <RequestSheet
-        catalog={catalog}
         form={screen.requestForm}
         visible={isFocused && opening?.sheet === 'request'}
         onClose={screen.closeSheet}
       />
       <MaterialUseSheet
-        catalog={catalog}
         form={screen.usageForm}
         visible={isFocused && opening?.sheet === 'use'}
         onClose={screen.closeSheet}

@@ -5,6 +5,7 @@ import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import type { MyRequestRow } from '@/services/materials/myMaterials';
+import { type CapturedSession, captureSession } from '@/store/signedIn';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
@@ -35,16 +36,15 @@ describe('site deliveries', () => {
     partial: false,
   };
   const sent: GateReceipt[] = [];
-  const receiveOrderAtGate = jest.fn((receipt: GateReceipt) => {
+  const receiveOrderAtGate = jest.fn((_: CapturedSession, receipt: GateReceipt) => {
     sent.push(receipt);
     return Promise.resolve({ receipt: { receiptStatus: 'success', committed: 1 } });
   });
-  const uploadGateReceiptPhoto = jest.fn<Promise<string>, [object]>();
+  const uploadGateReceiptPhoto = jest.fn<Promise<string>, unknown[]>();
   const loadDeliveries = jest.fn(() => Promise.resolve(deliveries));
 
   const section = (refreshKey: number, onReceived?: () => void) => (
     <SiteDeliveriesSection
-      sessionToken="token"
       onReceived={onReceived}
       refreshKey={refreshKey}
       onConfirmRequest={jest.fn()}
@@ -123,7 +123,7 @@ describe('site deliveries', () => {
   const quantity = () => screen.getByLabelText('Cantitate primită Nisip');
   /** The receipt reaches the server, which is then heard to say this. */
   const fails = (failure: Error) =>
-    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+    receiveOrderAtGate.mockImplementationOnce((_, receipt) => {
       sent.push(receipt);
       return Promise.reject(failure);
     });
@@ -207,7 +207,7 @@ describe('site deliveries', () => {
     ['in words alone', new Error('Uncaught Error: over_delivery_unconfirmed')],
   ])('a receipt that the server refused %s does not lock its form', async (_, refused) => {
     await open('Nord');
-    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+    receiveOrderAtGate.mockImplementationOnce((_, receipt) => {
       sent.push(receipt);
       return refused instanceof Error ? Promise.reject(refused) : Promise.resolve({ receipt: refused });
     });
@@ -274,7 +274,7 @@ describe('site deliveries', () => {
   });
 
   test('a retry is the same receipt, until the order is known to have changed', async () => {
-    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+    receiveOrderAtGate.mockImplementationOnce((_, receipt) => {
       sent.push(receipt);
       return Promise.reject(new Error('Server Error'));
     });
@@ -283,7 +283,7 @@ describe('site deliveries', () => {
     await sees(/nu se numără de două ori/);
     await press('Închide');
     await open('Nord');
-    receiveOrderAtGate.mockImplementationOnce((receipt) => {
+    receiveOrderAtGate.mockImplementationOnce((_, receipt) => {
       sent.push(receipt);
       return Promise.reject(refusal('order_snapshot_stale'));
     });
@@ -306,14 +306,12 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
   const loadMyRequests = jest.fn(() => Promise.resolve({ rows: [row], isDone: true, cursor: null }));
   const cancelMyRequest = jest.fn(() => Promise.reject(refusal('request_not_cancellable')));
   const onAvailability = jest.fn();
-  await showSignedIn(
-    <MyRequestsSection sessionToken="token" refreshKey={0} {...{ loadMyRequests, cancelMyRequest, onAvailability }} />,
-  );
+  await showSignedIn(<MyRequestsSection refreshKey={0} {...{ loadMyRequests, cancelMyRequest, onAvailability }} />);
   await press('Retrage cererea CM-1');
   expect(cancelMyRequest).not.toHaveBeenCalled();
   await press('Sigur retrag cererea CM-1');
   await sees(/^Cererea s-a schimbat/);
-  expect(cancelMyRequest.mock.calls).toEqual([['token', row]]);
+  expect(cancelMyRequest.mock.calls).toEqual([[captureSession(), row]]);
   expect([loadMyRequests.mock.calls.length, onAvailability.mock.calls]).toEqual([2, [[true], [true]]]);
 });
 
@@ -328,7 +326,7 @@ test('nobody is offered to decide a request of his own, and a rejection carries 
     .fn()
     .mockResolvedValueOnce({ rows, partial: true })
     .mockResolvedValue({ rows: [], partial: false });
-  await showSignedIn(<ApproveRequestsSection sessionToken="token" {...{ decideRequest, loadRows }} />);
+  await showSignedIn(<ApproveRequestsSection {...{ decideRequest, loadRows }} />);
   await sees('De aprobat · 2+');
   screen.getByText('Cererea ta o aprobă altcineva.');
   expect(screen.getAllByRole('button', { name: 'Aprobă' })).toHaveLength(1);
@@ -339,8 +337,8 @@ test('nobody is offered to decide a request of his own, and a rejection carries 
   fireEvent.changeText(reason, ' Avem ');
   await press('Respinge');
   await sees('Respinsă. Ion vede motivul pe telefon.');
-  const args = { sessionToken: 'token', requestId: 'his', expectedUpdatedAt: 7, reason: 'Avem' };
-  expect(decideRequest.mock.calls).toEqual([['reject', args]]);
+  const args = { requestId: 'his', expectedUpdatedAt: 7, reason: 'Avem' };
+  expect(decideRequest.mock.calls).toEqual([[captureSession(), 'reject', args]]);
 });
 
 test('a reason that was written for one request never rejects another, when the office decides the first meanwhile', async () => {
@@ -348,9 +346,7 @@ test('a reason that was written for one request never rejects another, when the 
   const [first, second] = ['first', 'second'].map((requestId) => ({ ...row, requestId }));
   const loadRows = jest.fn().mockResolvedValueOnce({ rows: [first], partial: false });
   loadRows.mockResolvedValue({ rows: [second], partial: false });
-  const section = (refreshKey: number) => (
-    <ApproveRequestsSection {...{ sessionToken: 'token', refreshKey, loadRows }} />
-  );
+  const section = (refreshKey: number) => <ApproveRequestsSection {...{ refreshKey, loadRows }} />;
   await showSignedIn(section(0));
   await press('Respinge');
   fireEvent.changeText(screen.getByLabelText('Motivul respingerii'), 'Avem în depozit');
@@ -365,9 +361,7 @@ test('what waits for approval comes with the connection and with each refresh', 
   const row = { requestId: 'r', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
   const rows = [row];
   const loadRows = jest.fn(async () => ({ rows: [...rows], partial: false }));
-  const section = (refreshKey: number) => (
-    <ApproveRequestsSection {...{ sessionToken: 'token', refreshKey, loadRows }} />
-  );
+  const section = (refreshKey: number) => <ApproveRequestsSection {...{ refreshKey, loadRows }} />;
   await showSignedIn(section(0));
   await act(async () => undefined);
   expect(loadRows).not.toHaveBeenCalled();
@@ -379,7 +373,6 @@ test('what waits for approval comes with the connection and with each refresh', 
 });
 
 test('a refused history says why, and never that there are no requests; a retry asks anew', async () => {
-  jest.spyOn(console, 'error').mockImplementation(() => undefined);
   const answers: (() => unknown)[] = [
     () => {
       throw refusal('material_history_scope_partial');
@@ -392,7 +385,6 @@ test('a refused history says why, and never that there are no requests; a retry 
   });
   await showSignedIn(
     <WorkerMaterialHistory
-      sessionToken="token"
       hasLocalRequests={false}
       confirmingId={null}
       onConfirm={jest.fn()}

@@ -5,14 +5,10 @@ import { network } from '#platform/network';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
-import { materialRequestDraftKey } from '@/services/materials/drafts/requestDraft';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
-import { isCompleteOwner } from '@/store/authStore';
-import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
 import { isUntouched, type MaterialPreset, refusedRequest } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
@@ -24,12 +20,8 @@ interface Opening {
   preset: MaterialPreset | null;
 }
 
-/** Lives under one session. */
+/** Lives for one sign-in. */
 export function useMaterialsScreen() {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const owner = { companyId, workerId };
-  /** Names his recent picks, which both forms share. */
-  const cacheKey = (isCompleteOwner(owner) && attempt(() => materialRequestDraftKey(owner))) || null;
   const queued = useQueuedMaterialWork();
   const { reload } = queued;
 
@@ -88,8 +80,6 @@ export function useMaterialsScreen() {
   }
 
   return {
-    sessionToken,
-    catalog: { sessionToken, cacheKey },
     queued,
     refreshes,
     /** Also moves on when the server has taken something from the phone: less waits then. */

@@ -27,11 +27,11 @@ function offer(rows: BootstrapProject[], changes: Changes = {}) {
     myProjects: rows,
     ...changes,
   };
-  return resolveAssignedWorkerProjects({ ...owner, sessionToken: 't', offline: false, ...changes, bootstrap });
+  return resolveAssignedWorkerProjects({ ...owner, offline: false, ...changes, bootstrap });
 }
 
 test.each<[Changes, string]>([
-  [{ sessionToken: null }, 'session_required'],
+  [{ status: 'legacy_clerk' }, 'session_required'],
   [{ status: 'expired' }, 'session_required'],
   [{ status: 'error' }, 'error'],
   [{ isLoading: true, bootstrap: undefined, error: new Error('Server Error') }, 'error'],

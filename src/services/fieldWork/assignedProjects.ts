@@ -26,7 +26,6 @@ export interface AssignedProjectsState {
 }
 
 export interface AssignedProjectsInput {
-  sessionToken?: string | null;
   companyId?: string | null;
   workerId?: string | null;
   /** The answer of `useMobileSessionBootstrap`. */
@@ -50,9 +49,10 @@ const OPEN_FOR_WORK = ['planificat', 'in_executie'];
 export const isOpenForWork = ({ status }: { status?: string | null }) => OPEN_FOR_WORK.includes(status ?? '');
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
-  const { sessionToken, companyId, workerId, offline } = input;
+  const { companyId, workerId, offline } = input;
   const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
-  if (!sessionToken || !companyId || !workerId || isEndedSessionStatus(status)) return 'session_required';
+  const hasSession = status !== 'legacy_clerk' && !isEndedSessionStatus(status);
+  if (!hasSession || !companyId || !workerId) return 'session_required';
   // A query that failed before its first answer would be "loading" for ever.
   if (status === 'error' || (error && !answer)) return 'error';
   if (isLoading) return offline ? 'offline' : 'loading';

@@ -1,6 +1,8 @@
+import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
-import { type BackendArguments, convex } from '@/services/foundation/convex';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import type { CapturedSession } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 
 const READ_LIMIT_MS = 15_000;
@@ -10,14 +12,18 @@ async function requireNetwork(): Promise<void> {
   if (!(await phoneIsOnline())) throw new Error('no_internet');
 }
 
-export async function queryOnline<Answer>(name: string, args: BackendArguments): Promise<Answer> {
+export async function queryOnline<Answer>(
+  session: CapturedSession,
+  name: string,
+  args?: BackendArguments,
+): Promise<Answer> {
   await requireNetwork();
-  return withTimeLimit(convex.query<Answer>(name, args), READ_LIMIT_MS, 'read_timeout');
+  return withTimeLimit(callAs<Answer>(session, name, args, 'query'), READ_LIMIT_MS, 'read_timeout');
 }
 
-export async function mutateOnline(name: string, args: BackendArguments): Promise<void> {
+export async function mutateOnline(session: CapturedSession, name: string, args: BackendArguments): Promise<void> {
   await requireNetwork();
-  await convex.mutation(name, args);
+  await callAs(session, name, args);
 }
 
 /** What the backend said of a failed call, to be searched for the words of a refusal. */

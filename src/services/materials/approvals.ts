@@ -1,4 +1,5 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 
 export interface RequestToApprove {
@@ -24,7 +25,6 @@ export interface RequestsToApprove {
 export type Decision = 'approve' | 'reject';
 
 interface DecisionArguments {
-  sessionToken: string;
   requestId: string;
   expectedUpdatedAt: number;
   reason?: string;
@@ -36,16 +36,21 @@ export const LONGEST_REASON = 500;
 export const isUrgent = (urgency: string) => urgency === 'urgent' || urgency === 'critical';
 
 /** Null when the server has no such list for the worker. */
-export async function loadRequestsToApprove(sessionToken: string): Promise<RequestsToApprove | null> {
-  const answer = await convex.query<{ kind?: string; rows?: RequestToApprove[]; partial?: boolean } | null>(
+export async function loadRequestsToApprove(session: CapturedSession): Promise<RequestsToApprove | null> {
+  const answer = await callAs<{ kind?: string; rows?: RequestToApprove[]; partial?: boolean } | null>(
+    session,
     'materialPhone:listRequestsToApproveForSession',
-    { sessionToken },
+    {},
+    'query',
   );
   return answer?.kind === 'ready' ? { rows: recordsOf(answer.rows), partial: answer.partial === true } : null;
 }
 
-export const decideRequest = (decision: Decision, args: DecisionArguments): Promise<unknown> =>
-  convex.mutation(`materialPhone:${decision}RequestForSession`, { ...args });
+export const decideRequest = (
+  session: CapturedSession,
+  decision: Decision,
+  args: DecisionArguments,
+): Promise<unknown> => callAs(session, `materialPhone:${decision}RequestForSession`, { ...args });
 
 /** Why a decision was not taken, by the code of its failure. */
 export function decisionErrorText(code: string): string {

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { convex } from '@/services/foundation/convex';
+import type { CapturedSession } from '@/store/signedIn';
 import { readRecentMaterialPicks, rememberMaterialPick, searchMaterialCatalog } from './catalog';
 
 const remember = (materialId: string) => rememberMaterialPick('ion', { materialId, name: materialId });
@@ -17,14 +18,15 @@ test('the last eight picks are kept, each once, and a failed read loses none of 
 });
 
 test('the backend is asked with at most 80 letters, and not at all without a network', async () => {
+  const session = { token: () => 't' } as CapturedSession;
   const query = jest
     .spyOn(convex, 'query')
     .mockResolvedValueOnce(null)
     .mockRejectedValueOnce(new Error('Server Error'));
-  expect(await searchMaterialCatalog('t', ` ${'a'.repeat(81)}`)).toEqual({ kind: 'ready', rows: [] });
-  expect(await searchMaterialCatalog('t', ' ')).toEqual({ kind: 'unavailable' });
+  expect(await searchMaterialCatalog(session, ` ${'a'.repeat(81)}`)).toEqual({ kind: 'ready', rows: [] });
+  expect(await searchMaterialCatalog(session, ' ')).toEqual({ kind: 'unavailable' });
   phone.network.disconnect();
-  expect(await searchMaterialCatalog('t', 'var')).toEqual({ kind: 'unavailable' });
+  expect(await searchMaterialCatalog(session, 'var')).toEqual({ kind: 'unavailable' });
   expect(query.mock.calls.map(([, args]) => args)).toEqual([
     { sessionToken: 't', search: 'a'.repeat(80) },
     { sessionToken: 't' },

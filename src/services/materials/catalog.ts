@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import type { CapturedSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { recordsOf } from '@/utils/plainData';
 
@@ -35,15 +36,12 @@ const picksIn = (stored: string | null) =>
   catalogRowsOf(attempt(() => JSON.parse(stored ?? '[]'))).slice(0, KEPT_PICKS);
 
 /** Never rejects. */
-export async function searchMaterialCatalog(sessionToken: string, text: string): Promise<CatalogSearchResult> {
+export async function searchMaterialCatalog(session: CapturedSession, text: string): Promise<CatalogSearchResult> {
   if (!(await phoneIsOnline())) return { kind: 'unavailable' };
   const search = text.trim().slice(0, LONGEST_SEARCH);
   try {
-    const args = search ? { sessionToken, search } : { sessionToken };
-    return {
-      kind: 'ready',
-      rows: catalogRowsOf(await convex.query('materialRequests:listMaterialCatalogForSession', args)),
-    };
+    const name = 'materialRequests:listMaterialCatalogForSession';
+    return { kind: 'ready', rows: catalogRowsOf(await callAs(session, name, search ? { search } : {}, 'query')) };
   } catch {
     return { kind: 'unavailable' };
   }

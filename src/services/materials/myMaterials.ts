@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficeMoment, officeTime } from '@/utils/time';
@@ -56,29 +57,30 @@ export type WhereTone = 'ok' | 'wait' | 'calm' | 'refused';
 const PAGE_SIZE = 15;
 
 export async function loadMyRequests(
-  sessionToken: string,
+  session: CapturedSession,
   cursor?: string,
   limit = PAGE_SIZE,
 ): Promise<MyRequestsPage> {
-  const answer = await convex.query<Partial<MyRequestsPage> | null>('materialPhone:listMyRequestsForSession', {
-    sessionToken,
-    limit,
-    ...(cursor && { cursor }),
-  });
+  const asked = { limit, ...(cursor && { cursor }) };
+  const answer = await callAs<Partial<MyRequestsPage> | null>(
+    session,
+    'materialPhone:listMyRequestsForSession',
+    asked,
+    'query',
+  );
   return { rows: recordsOf(answer?.rows), isDone: answer?.isDone !== false, cursor: answer?.cursor ?? null };
 }
 
-export const cancelMyRequest = (sessionToken: string, { requestId, updatedAt }: MyRequestRow): Promise<unknown> =>
-  convex.mutation('materialPhone:cancelMyRequestForSession', {
-    sessionToken,
-    requestId,
-    expectedUpdatedAt: updatedAt,
-  });
+export const cancelMyRequest = (session: CapturedSession, { requestId, updatedAt }: MyRequestRow): Promise<unknown> =>
+  callAs(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
 
-export async function loadMyConsumption(sessionToken: string): Promise<MyDeclarations> {
-  const answer = await convex.query<Partial<MyDeclarations> | null>('materialPhone:listMyConsumptionForSession', {
-    sessionToken,
-  });
+export async function loadMyConsumption(session: CapturedSession): Promise<MyDeclarations> {
+  const answer = await callAs<Partial<MyDeclarations> | null>(
+    session,
+    'materialPhone:listMyConsumptionForSession',
+    {},
+    'query',
+  );
   return { rows: recordsOf(answer?.rows), partial: answer?.partial === true };
 }
 

@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import type { ConvexClient } from 'convex/browser';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
+import type { CompleteSession } from '@/store/signedIn';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
 import {
   canBeReceived,
@@ -19,6 +20,7 @@ const server = createBackendClient(() => connection);
 const [query, mutation] = [jest.spyOn(convex, 'query'), jest.spyOn(convex, 'mutation')];
 let sessionToken: string;
 const owner = { companyId: COMPANY, workerId: ION };
+const session = { ...owner, token: () => sessionToken } as CompleteSession;
 
 const stock = () =>
   backend()
@@ -46,7 +48,7 @@ async function deliverCement(): Promise<MaterialRequestRecord> {
 
 const entries = ({ items }: MaterialRequestRecord, text: string): EnteredQuantities => ({ [items[0]!.itemId]: text });
 const confirm = (request: MaterialRequestRecord, text: string) =>
-  confirmReceipt({ sessionToken, owner, request }, entries(request, text), () => undefined);
+  confirmReceipt({ session, request }, entries(request, text), () => undefined);
 
 beforeAll(async () => {
   connection = connectToBackend(backend().address);

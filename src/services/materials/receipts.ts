@@ -1,9 +1,10 @@
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
+import { callAs } from '@/services/foundation/callAs';
 import { failureCode } from '@/services/foundation/callFailure';
-import { convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { type CompleteSessionOwner, isSameOwner } from '@/store/authStore';
+import type { CompleteSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { formatQuantityMilli, parsePositiveQuantity } from '@/utils/quantity';
 import { phoneTime } from '@/utils/time';
@@ -23,8 +24,7 @@ export interface MaterialReceiptIntent extends CompleteSessionOwner {
 export type EnteredQuantities = Readonly<Record<string, string>>;
 
 interface ReceiptCall {
-  sessionToken: string;
-  owner: CompleteSessionOwner;
+  session: CompleteSession;
   request: MaterialRequestRecord;
 }
 
@@ -82,41 +82,43 @@ export async function readReceiptIntent(
   return intent;
 }
 
-async function keepNewIntent({ owner, request }: ReceiptCall, entered: EnteredQuantities) {
+async function keepNewIntent({ session, request }: ReceiptCall, entered: EnteredQuantities) {
   const itemReceipts = request.items.map(({ itemId }) => ({
     itemId,
     quantityReceived: enteredQuantity(entered[itemId]) ?? 0,
   }));
   if (itemReceipts.some(({ itemId }) => !itemId)) throw new Error('missing_items');
   const intent: MaterialReceiptIntent = {
-    companyId: owner.companyId,
-    workerId: owner.workerId,
+    companyId: session.companyId,
+    workerId: session.workerId,
     requestId: request._id,
     intentId: `worker-material-receipt:${phoneTime.now()}:${crypto.random().toString(36).slice(2)}`,
     fingerprint: request.snapshotSemanticFingerprint,
     itemReceipts,
   };
-  await keyValue.setItem(keyOf(owner, request._id), JSON.stringify(intent));
+  await keyValue.setItem(keyOf(session, request._id), JSON.stringify(intent));
   return intent;
 }
 
-async function lookUp({ sessionToken }: ReceiptCall, { requestId, intentId }: MaterialReceiptIntent) {
-  const answer = await convex.query<{ committed?: unknown; receiptStatus?: string } | null>(
+async function lookUp({ session }: ReceiptCall, { requestId, intentId }: MaterialReceiptIntent) {
+  const answer = await callAs<{ committed?: unknown; receiptStatus?: string } | null>(
+    session,
     'materialRequests:getReceiptForSession',
-    { sessionToken, requestId, idempotencyKey: intentId },
+    { requestId, idempotencyKey: intentId },
+    'query',
   );
   const isCommitted = !!answer?.committed;
   return { isCommitted, isCounted: isCommitted && answer?.receiptStatus === 'success' };
 }
 
 async function send(
-  { sessionToken }: ReceiptCall,
+  { session }: ReceiptCall,
   { requestId, intentId, fingerprint, itemReceipts }: MaterialReceiptIntent,
 ) {
-  const answer = await convex.mutation<{ receipt?: { receiptStatus?: string }; result?: { success?: boolean } } | null>(
+  const answer = await callAs<{ receipt?: { receiptStatus?: string }; result?: { success?: boolean } } | null>(
+    session,
     'materialRequests:confirmReceiptForSession',
     {
-      sessionToken,
       requestId,
       intentId,
       idempotencyKey: intentId,
@@ -142,10 +144,10 @@ export async function confirmReceipt(
 ): Promise<'counted' | 'changed'> {
   // Without a connection the client would send it later, when another worker may hold the phone.
   if (!(await phoneIsOnline())) throw new Error('offline');
-  const { owner, request } = call;
-  const letGo = () => keyValue.removeItem(keyOf(owner, request._id));
+  const { session, request } = call;
+  const letGo = () => keyValue.removeItem(keyOf(session, request._id));
 
-  const begun = await readReceiptIntent(owner, request._id);
+  const begun = await readReceiptIntent(session, request._id);
   if (begun) {
     const { isCommitted, isCounted } = await lookUp(call, begun);
     if (isCounted) {

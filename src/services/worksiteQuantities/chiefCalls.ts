@@ -1,7 +1,8 @@
-import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useAuthStore } from '@/store/authStore';
-import { captureSession, maySend, readSignedInWorker } from '@/store/signedIn';
+import { type CapturedSession, captureSession, maySend, readSignedInWorker } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
@@ -17,11 +18,11 @@ export function noSessionError(): Error {
   return Object.assign(new Error(code), { data: { code, message: code } });
 }
 
-/** The session token of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
-export function requireTokenOf(scope: QuantityScope): string {
-  const sessionToken = captureSession().token();
-  if (!currentQuantityScope() || !sessionToken || !maySend(scope, { evenWhenEnded: true })) throw noSessionError();
-  return sessionToken;
+/** The session of this chief alone: whoever has signed in meanwhile sends nothing of another's. */
+export function requireSessionOf(scope: QuantityScope): CapturedSession {
+  const session = captureSession();
+  if (!currentQuantityScope() || !session.token() || !maySend(scope, { evenWhenEnded: true })) throw noSessionError();
+  return session;
 }
 
 /** A call that ran out of time may still reach the backend. */
@@ -33,7 +34,6 @@ export async function callAsChief<Answer>(
 ): Promise<Answer> {
   // Without a network the client would keep the call, and send it whenever one comes.
   if (!(await phoneIsOnline())) throw new Error('offline');
-  const sessionToken = requireTokenOf(scope);
-  const call = convex[kind]<Answer>(`worksiteQuantitiesSession:${name}`, { sessionToken, ...args });
+  const call = callAs<Answer>(requireSessionOf(scope), `worksiteQuantitiesSession:${name}`, args, kind);
   return withTimeLimit(call, LIMITS_MS[kind], 'quantity_timeout');
 }

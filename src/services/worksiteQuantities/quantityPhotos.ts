@@ -1,7 +1,7 @@
 import { files } from '#platform/files';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { hasRoomFor, MAX_MEDIA_BYTES } from '@/services/mobileAgent/media/limits';
-import { callAsChief, requireTokenOf } from './chiefCalls';
+import { callAsChief, requireSessionOf } from './chiefCalls';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
 /** Under the phone's documents. */
@@ -56,7 +56,7 @@ export async function removeQuantityPhotos(uris: readonly string[]): Promise<voi
 /** Answers the backend's storage id. */
 export async function uploadQuantityPhoto(scope: QuantityScope, projectId: string, uri: string): Promise<string> {
   const uploadUrl = await callAsChief<string>(scope, 'mutation', 'generatePhotoUploadUrlForSession', { projectId });
-  requireTokenOf(scope);
+  requireSessionOf(scope);
   const mimeType = MIME_TYPES[extensionOf(uri) ?? ''] ?? 'image/jpeg';
   return uploadPhoto({ uploadUrl, photo: uri, mimeType, errorPrefix: 'quantity_photo' });
 }

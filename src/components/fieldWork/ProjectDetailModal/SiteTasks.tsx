@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useOwnQuery } from '@/hooks/useLiveQuery';
+import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
 import { fieldStatusLabel, workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
@@ -24,18 +24,18 @@ const STATUSES: Readonly<Record<string, { label: string; color: string; icon?: I
 };
 
 function useSiteTasks(projectId: string): WorkerTaskRow[] | undefined {
-  const { sessionToken, workerId } = useSessionOwner();
-  const [name, args] = sessionToken
-    ? ['tasks:getTasksByWorkerIdForSession', { sessionToken, projectId }]
+  const { workerId } = useSessionOwner();
+  const [name, args] = useHasToken()
+    ? ['tasks:getTasksByWorkerIdForSession', { projectId }]
     : ['tasks:getTasksByWorkerId', workerId ? { workerId, projectId } : null];
-  return useLiveQuery<WorkerTaskRow[]>(name, args).answer;
+  return useOwnQuery<WorkerTaskRow[]>(name, args).answer;
 }
 
 export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOpenMyWork(): void }) {
   const { copy } = useMobileCopy();
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { workerId } = useSessionOwner();
   const tasks = useSiteTasks(projectId);
-  const pending = usePendingTaskTransitions(companyId, workerId, tasks?.map(({ _id }) => _id) ?? []);
+  const pending = usePendingTaskTransitions(tasks?.map(({ _id }) => _id) ?? []);
   const [opened, setOpened] = useState<{ workerId: string | null; task: WorkerTaskRow } | null>(null);
   const remembered = opened?.workerId === workerId ? opened.task : null;
   const open = (task: WorkerTaskRow) => {
@@ -69,7 +69,6 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
       <TaskDetailModal
         isOpen={remembered !== null}
         onClose={() => setOpened(null)}
-        sessionToken={sessionToken}
         task={tasks?.find(({ _id }) => _id === remembered?._id) ?? remembered}
       />
     </View>

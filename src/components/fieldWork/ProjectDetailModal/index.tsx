@@ -2,7 +2,7 @@ import { type Href, router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { links } from '#platform/links';
 import { getDirectionsUrl } from '@/config/mapService';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useHasToken } from '@/hooks/useSessionOwner';
 import { getMobileLocale, useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
@@ -39,7 +39,7 @@ function navigateTo(coords: Coordinates): void {
 /** One work site: the way there, the worker's shift and tasks at it, and a request for materials. */
 export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: ProjectDetailModalProps) {
   const { copy } = useMobileCopy();
-  const { sessionToken } = useSessionOwner();
+  const hasToken = useHasToken();
   const quickRequest = useQuickRequest();
   if (!project) return null;
 
@@ -51,7 +51,7 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
   };
   const askForMaterials = () => {
     hapticService.light();
-    if (sessionToken) leaveFor({ pathname: '/materiale', params: { open: 'request', projectId: project._id } });
+    if (hasToken) leaveFor({ pathname: '/materiale', params: { open: 'request', projectId: project._id } });
     else quickRequest.setShown(true);
   };
   return (
@@ -102,7 +102,7 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
           <FontScaleText accessibilityRole="header" style={type.heading}>
             {copy('Materiale')}
           </FontScaleText>
-          {quickRequest.isShown && !sessionToken ? (
+          {quickRequest.isShown && !hasToken ? (
             <QuickRequestForm projectId={project._id} request={quickRequest} />
           ) : (
             <Button

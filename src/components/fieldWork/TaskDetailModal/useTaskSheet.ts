@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import { workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, reportTask, startTask, type TaskOfWorker } from '@/services/fieldWork/tasks/taskChanges';
 import { isStrictTaskMutationNetworkError } from '@/services/fieldWork/tasks/taskMutation';
+import { isCompleteOwner } from '@/store/authStore';
 import type { WorkerTaskRow } from './taskFacts';
 
 export interface TaskSheetProps {
   task: WorkerTaskRow;
-  sessionToken: string | null;
   onClose(): void;
   /** After a change that the backend applied online. */
   onTaskUpdated?(): void;
@@ -50,10 +50,10 @@ const DROP_DRAFT = {
 
 export type TaskSheetState = ReturnType<typeof useTaskSheet>;
 
-export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: TaskSheetProps) {
-  const { companyId, workerId } = useSessionOwner();
+export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
+  const { session } = useWorkerSession();
   const taskId = task._id;
-  const work = useTaskWork(sessionToken, taskId);
+  const work = useTaskWork(taskId);
   const { hours, photos, steps, transitions } = work;
   const { isBusy, isRunning, run } = useOneAtATime();
   const [isReporting, setReporting] = useState(false);
@@ -61,8 +61,8 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
   const requiresPhoto = task.requiresPhoto === true;
 
   useEffect(() => {
-    if (sessionToken && companyId && workerId) void recordTaskSeen({ companyId, workerId }, taskId);
-  }, [sessionToken, companyId, workerId, taskId]);
+    if (isCompleteOwner(session)) void recordTaskSeen(session, taskId);
+  }, [session, taskId]);
 
   function submit(
     alerts: typeof START,
@@ -70,12 +70,12 @@ export function useTaskSheet({ task, sessionToken, onClose, onTaskUpdated }: Tas
     mayGo = async () => true,
   ): void {
     if (work.blocked || isRunning.current) return;
-    if (!sessionToken) return void alertService.show(alerts.noSession);
+    if (!session.token()) return void alertService.show(alerts.noSession);
     hapticService.medium();
     void run(async () => {
       if (!(await mayGo())) return;
       try {
-        const { status } = await change({ taskId, sessionToken, companyId, workerId });
+        const { status } = await change({ session, taskId });
         hapticService.success();
         void alertService.show(alerts[status]);
         if (status === 'canonical') onTaskUpdated?.();

@@ -7,7 +7,6 @@ import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoSt
 import { ActionButton, Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
 import { TextField } from '@/components/TextField';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import {
   fieldSubjectStatus,
@@ -29,7 +28,6 @@ const { card, pair } = fieldLayout;
 
 export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
-  const { sessionToken } = useSessionOwner();
   const { hours, photos, blocked } = actions;
   const { subjectId: taskId, projectId } = task.subject;
   const status = fieldSubjectStatus(task);
@@ -79,7 +77,7 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
         />
       )}
       {isAtWork && <NotePanel actions={actions} isBusy={isBusy} />}
-      <LucrareMaterialsBlock sessionToken={sessionToken} taskId={taskId} refreshKey={blockCause} />
+      <LucrareMaterialsBlock taskId={taskId} refreshKey={blockCause} />
       {isOpen && !!projectId && (
         <View style={pair}>
           <Button label={copy('Cere material')} onPress={() => openMaterials('request')} isHalf variant="outline" />

@@ -13,7 +13,7 @@ export type IssueActions = ReturnType<typeof useIssueActions>;
 
 /** Does nothing for a subject that is no issue. */
 export function useIssueActions(detail: SubjectDetail) {
-  const { sessionToken, complain } = detail;
+  const { session, complain } = detail;
   const issueId = detail.subjectType === 'issue' ? detail.subjectId : null;
   const [resolution, setResolution] = useState('');
 
@@ -22,8 +22,8 @@ export function useIssueActions(detail: SubjectDetail) {
   const latestOfSnapshot = useLatest(ofSnapshot);
   const [ofPhoto, setOfPhoto] = useState<{ token: string; inPlaceOf: unknown } | null>(null);
   const token = ofPhoto && ofPhoto.inPlaceOf === ofSnapshot ? ofPhoto.token : ofSnapshot;
-  const photos = useLucrarePhotos(sessionToken, issueId, async ({ taskId, ...photo }) => {
-    const attached = await uploadProblemPhoto({ ...photo, issueId: taskId });
+  const photos = useLucrarePhotos(issueId, async (photo) => {
+    const attached = await uploadProblemPhoto(photo.session, photo.taskId, photo.fileUri);
     if (attached.token) setOfPhoto({ token: attached.token, inPlaceOf: latestOfSnapshot.current });
     return attached.evidenceId;
   });
@@ -32,7 +32,7 @@ export function useIssueActions(detail: SubjectDetail) {
   const saysEnough = resolutionNotes.length >= 3;
 
   async function resolve(): Promise<void> {
-    if (!sessionToken || !issueId) return;
+    if (!issueId) return;
     if (!saysEnough) return complain('Scrie pe scurt ce ai făcut.');
     if (photos.unsent && !(await goesWithoutPhoto())) return;
     if (typeof token !== 'string') return complain('Actualizează lista și încearcă din nou.');
@@ -40,9 +40,9 @@ export function useIssueActions(detail: SubjectDetail) {
     const idempotencyKey = timedId('issue_resolve');
     try {
       await mutateOnline(
+        session,
         'issues:resolveIssueForSession',
         dropUndefined({
-          sessionToken,
           issueId,
           resolutionNotes,
           resolutionEvidenceIds: photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined,

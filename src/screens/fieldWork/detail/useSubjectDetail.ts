@@ -5,7 +5,7 @@ import { AGENT_STATES } from '@/database/mobileAgentV1/states';
 import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   getMobileAgentRelease1FieldSubject,
   getMobileAgentRelease1VerifiedEvidence,
@@ -14,6 +14,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
+import { isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { type OfficePayload, officeTime } from '@/utils/time';
 
@@ -35,14 +36,13 @@ export type SubjectDetail = ReturnType<typeof useSubjectDetail>;
 /** For one subject of one worker: its screen is made anew for any other. */
 export function useSubjectDetail(asked: AskedSubject) {
   const { subjectType, subjectId } = asked;
-  const { companyId, workerId, sessionToken, sessionGeneration } = useSessionOwner();
-  const read = useFieldStoreRead(JSON.stringify([subjectType, subjectId, sessionGeneration]), async () => {
+  const { session } = useWorkerSession();
+  const read = useFieldStoreRead(JSON.stringify([session, subjectType, subjectId]), async () => {
     const [snapshot, actions] = await Promise.all([
       getMobileAgentRelease1FieldSubject(subjectType, subjectId),
       subjectType === 'task' ? [] : listMobileAgentRelease1FieldActions(),
     ]);
-    if (snapshot && (snapshot.companyId !== companyId || snapshot.workerId !== workerId))
-      throw new Error('owner_changed');
+    if (snapshot && !isSameOwner(snapshot, session)) throw new Error('owner_changed');
     const own = actions.filter(({ subject }) => subject.subjectType === subjectType && subject.subjectId === subjectId);
     return { snapshot, actions: own };
   });
@@ -59,7 +59,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     successText: string,
     { collectEvidence, onRecorded }: RecordOptions = {},
   ): Promise<void> {
-    if (!snapshot || !companyId || !workerId) return;
+    if (!snapshot || !isCompleteOwner(session)) return;
     await run(async () => {
       setMessage(null);
       const isTaskEvent = actionType === 'task_event';
@@ -70,7 +70,7 @@ export function useSubjectDetail(asked: AskedSubject) {
         ? await getMobileAgentRelease1FieldSubject(subjectType, subjectId).catch(() => null)
         : null;
       const result = await recordMobileAgentRelease1FieldAction({
-        expectedOwner: { companyId, workerId },
+        expectedOwner: session,
         guardPendingTask: isTaskEvent,
         operationId,
         idempotencyKey: operationId,
@@ -92,7 +92,7 @@ export function useSubjectDetail(asked: AskedSubject) {
 
   return {
     ...asked,
-    sessionToken,
+    session,
     isLoading: read.value === undefined && !read.failed,
     isUnreadable: read.failed,
     snapshot,

@@ -17,7 +17,7 @@ export type TaskActions = ReturnType<typeof useTaskActions>;
 export function useTaskActions(detail: SubjectDetail) {
   const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
   const task = taskId ? detail.snapshot : null;
-  const work = useTaskWork(detail.sessionToken, taskId);
+  const work = useTaskWork(taskId);
   const { hours, photos, steps } = work;
   const reporting = useOneAtATime();
   const [note, setNote] = useState('');

@@ -5,7 +5,8 @@ import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTrans
 import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useHasToken } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { fieldPaperLine, stoppedFieldPapers } from '@/services/fieldWork/stoppedPapers';
@@ -17,6 +18,7 @@ import {
   listMobileAgentRelease1TaskEvents,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
+import { isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
@@ -89,13 +91,10 @@ function beginVisit(show: (change: Partial<FieldListState>) => void) {
 export type FieldList = ReturnType<typeof useFieldList>;
 
 export function useFieldList() {
-  const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
+  const { session } = useWorkerSession();
   const { locale } = useMobileCopy();
   const isFocused = useIsScreenFocused();
-  const ownerKey =
-    sessionToken && companyId && workerId
-      ? JSON.stringify([companyId, workerId, sessionGeneration, sessionToken])
-      : null;
+  const ownerKey = useHasToken() && isCompleteOwner(session) ? JSON.stringify(session) : null;
   const [held, setHeld] = useState(UNREAD);
   const state = held.ownerKey === ownerKey ? held : UNREAD;
 
@@ -108,8 +107,8 @@ export function useFieldList() {
     return begun.end;
   }, [isFocused, ownerKey]);
 
-  const reviewCount = useOwnedRead(isFocused ? sessionToken : null, () =>
-    readSiteReviewQueue(sessionToken!).then(
+  const reviewCount = useOwnedRead(isFocused ? ownerKey : null, () =>
+    readSiteReviewQueue(session).then(
       ({ rows }) => rows.length,
       () => 0,
     ),
@@ -123,10 +122,10 @@ export function useFieldList() {
   const taskIds = list.flatMap(({ subject }) => (subject.subjectType === 'task' ? [subject.subjectId] : []));
   return {
     ...state,
-    hasSession: !!sessionToken,
+    hasSession: ownerKey !== null,
     isOnline: usePhoneIsOnline(),
     reviewCount: reviewCount ?? 0,
-    pending: usePendingTaskTransitions(companyId, workerId, taskIds),
+    pending: usePendingTaskTransitions(taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
     stopped: (papers.value ?? []).map((paper) => ({ ...paper, line: fieldPaperLine(paper, list, locale) })),

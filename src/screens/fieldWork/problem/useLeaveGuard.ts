@@ -7,17 +7,18 @@ import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import type { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 
 interface LeaveGuard {
   draft: ReturnType<typeof useFieldIssueDraft>;
   saving: ReturnType<typeof useOneAtATime>;
-  isOwn(): boolean;
   /** Null while no sheet or dialog is open. */
   closeOverlay: (() => void) | null;
 }
 
 /** No way out of the form loses a word: each waits until the draft is written. Answers what the back button does. */
-export function useLeaveGuard({ draft, saving, isOwn, closeOverlay }: LeaveGuard): () => void {
+export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () => void {
+  const { session } = useWorkerSession();
   const navigation = useNavigation();
   const isLeaving = useRef(false);
   const [pendingLeave, setPendingLeave] = useState<{ go(): void } | null>(null);
@@ -28,10 +29,10 @@ export function useLeaveGuard({ draft, saving, isOwn, closeOverlay }: LeaveGuard
     if (saving.isRunning.current || isLeaving.current) return;
     isLeaving.current = true;
     // Whoever had no session to begin with must still be able to go back.
-    const wasOwn = isOwn();
+    const wasOwn = session.isCurrent();
     try {
       if (draft.value) await draft.editor.flush();
-      if (isOwn() === wasOwn) setPendingLeave({ go });
+      if (session.isCurrent() === wasOwn) setPendingLeave({ go });
     } catch {
       // The note above the form tells of it.
     } finally {

@@ -1,11 +1,11 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { crypto } from '#platform/crypto';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useLatest } from '@/hooks/useLatest';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import { type FieldIssueFields, fieldIssueDraftSubmissionInput, saysEnough } from '@/services/fieldWork/issues/draft';
 import {
@@ -13,7 +13,7 @@ import {
   handleMobileAgentRelease1Wake,
   recordMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { captureSession, isSignedIn } from '@/store/signedIn';
+import { isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { draftHasContent, type ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
@@ -26,8 +26,8 @@ export type ProblemForm = ReturnType<typeof useProblemForm>;
 
 /** For one worker and one way in: its form is made anew for any other. */
 export function useProblemForm(entry: ReportEntry) {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const draft = useFieldIssueDraft(companyId, workerId, entry.entryProjectId, entry.entryCategory);
+  const { session } = useWorkerSession();
+  const draft = useFieldIssueDraft(session.companyId, session.workerId, entry.entryProjectId, entry.entryCategory);
   const { value } = draft;
   const sites = useAssignedProjects();
   const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId ?? entry.entryProjectId);
@@ -43,21 +43,10 @@ export function useProblemForm(entry: ReportEntry) {
   const isComplete = !!value && siteId !== null && isTaskConfirmed && saysEnough(value);
   const latestSite = useLatest(isComplete ? siteId : null);
 
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
-  function isOwn(): boolean {
-    const isSameToken = !!sessionToken && captureSession().token() === sessionToken;
-    return isShown.current && isSameToken && isSignedIn({ companyId, workerId });
-  }
-
   async function save(): Promise<void> {
-    if (!isComplete || !companyId || !workerId || !isOwn()) return;
-    const stillHolds = () => isOwn() && latestSite.current === siteId;
+    if (!isComplete || !isCompleteOwner(session)) return;
+    const { companyId, workerId } = session;
+    const stillHolds = () => session.isCurrent() && latestSite.current === siteId;
     let failure = NOT_SAVED;
     setMessage(null);
     try {
@@ -75,9 +64,9 @@ export function useProblemForm(entry: ReportEntry) {
       handleMobileAgentRelease1Wake().catch(() => undefined);
       failure = NOT_CLEARED;
       await draft.editor.clearAfterQueue(prepared.revision);
-      if (isOwn()) setSaved(true);
+      setSaved(true);
     } catch {
-      if (isOwn()) setMessage(failure);
+      setMessage(failure);
     }
   }
 
@@ -95,7 +84,7 @@ export function useProblemForm(entry: ReportEntry) {
     isLocked,
     isBusy: saving.isBusy,
     isComplete,
-    leave: useLeaveGuard({ draft, saving, isOwn, closeOverlay: overlay && (() => setOverlay(null)) }),
+    leave: useLeaveGuard({ draft, saving, closeOverlay: overlay && (() => setOverlay(null)) }),
     /** The first edit pins the site that the worker saw. */
     edit(patch: Partial<FieldIssueFields>): void {
       if (value && !isLocked) draft.editor.update({ projectId: value.projectId ?? siteId, ...patch });

@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useLatest } from '@/hooks/useLatest';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import {
   type ReviewDecision,
@@ -38,7 +37,7 @@ export type Review = ReturnType<typeof useReview>;
 
 /** For one reviewer: its screen is made anew for the next. */
 export function useReview() {
-  const { sessionToken } = useSessionOwner();
+  const { session } = useWorkerSession();
   const [queue, setQueue] = useState<SiteReviewQueue | 'loading' | 'unavailable'>('loading');
   const [isRefreshing, setRefreshing] = useState(false);
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
@@ -49,10 +48,9 @@ export function useReview() {
   const reads = useRef(0);
   const load = useCallback(async () => {
     const turn = ++reads.current;
-    const answer = sessionToken ? await readSiteReviewQueue(sessionToken).catch(() => null) : null;
+    const answer = await readSiteReviewQueue(session).catch(() => null);
     if (turn === reads.current) setQueue(answer ?? 'unavailable');
-  }, [sessionToken]);
-  const latestLoad = useLatest(load);
+  }, [session]);
   useEffect(() => void load(), [load]);
 
   function cancel(): void {
@@ -81,15 +79,15 @@ export function useReview() {
     },
     decide: (row: SiteReviewQueueRow) =>
       run(async () => {
-        if (!selection || !sessionToken) return;
+        if (!selection) return;
         const { withoutNote, applied } = DECISIONS[selection.decision];
         if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
-        const outcome = await reviewTask(sessionToken, row, selection.decision, note.trim());
+        const outcome = await reviewTask(session, row, selection.decision, note.trim());
         setMessage(
           outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] },
         );
         if (outcome === 'applied') cancel();
-        if (outcome === 'applied' || outcome === 'changed') await latestLoad.current();
+        if (outcome === 'applied' || outcome === 'changed') await load();
       }),
   };
 }

@@ -57,7 +57,7 @@ export function useHomeWorkbench({ messages, work, offline, isCurrent }: Workben
   const taskIds = [...plan.now, ...plan.tomorrow].flatMap(({ taskId }) => taskId ?? []);
   return {
     plan,
-    pending: usePendingTaskTransitions(companyId, workerId, taskIds, isFocused),
+    pending: usePendingTaskTransitions(taskIds, isFocused),
     loading,
     error,
     /** The server has not confirmed that this is all. */

@@ -17,14 +17,9 @@ const NOT_SHOWN = {
   unavailable: 'Lista utilajelor nu e încă disponibilă. Încearcă din nou mai târziu.',
 };
 
-interface ListProps {
-  sessionToken: string | null;
-  onOpen(equipmentId: string): void;
-}
-
-export function SiteMachinesList({ sessionToken, onOpen }: ListProps) {
+export function SiteMachinesList({ onOpen }: { onOpen(equipmentId: string): void }) {
   const { copy } = useMobileCopy();
-  const { machines, retry } = useSiteMachines(sessionToken);
+  const { machines, retry } = useSiteMachines();
   if (machines === 'loading') return <ActivityIndicator color={TONES.blue.base} size="large" />;
   if (typeof machines === 'string') {
     return (

@@ -32,15 +32,9 @@ export function MachinePage(page: { message?: DetailMessage | null; children: Re
   return <FieldPage header={<ScreenHeader onBack={backToList} title={copy('Utilaj')} />} {...page} />;
 }
 
-export function SiteMachineBossPanel({
-  scope,
-  sessionToken,
-}: {
-  scope: SiteMachineCommandScope;
-  sessionToken: string;
-}) {
+export function SiteMachineBossPanel({ scope }: { scope: SiteMachineCommandScope }) {
   const { copy } = useMobileCopy();
-  const panel = useMachinePanel(scope, sessionToken);
+  const panel = useMachinePanel(scope);
   const { read, pending, door, message } = panel;
   if (read.state === 'loading' || pending === 'loading') {
     return (

@@ -2,7 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { Button } from '@/components/Button';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { NO_ACCESS } from '@/services/fieldWork/machines/wording';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -10,7 +10,8 @@ import { MachinePage, SiteMachineBossPanel } from './SiteMachineBossPanel';
 
 export function UtilajSefScreen() {
   const { copy } = useMobileCopy();
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
+  const hasToken = useHasToken();
   const given = [useLocalSearchParams<{ equipmentId?: string | string[] }>().equipmentId].flat();
   const equipmentId = given.length === 1 ? trimmedOrNull(given[0]) : null;
   if (!equipmentId) {
@@ -21,7 +22,7 @@ export function UtilajSefScreen() {
       </MachinePage>
     );
   }
-  if (!companyId || !workerId || !sessionToken) {
+  if (!companyId || !workerId || !hasToken) {
     return (
       <MachinePage>
         <FontScaleText style={type.muted}>{copy(NO_ACCESS)}</FontScaleText>
@@ -29,5 +30,5 @@ export function UtilajSefScreen() {
     );
   }
   const scope = { companyId, workerId, equipmentId };
-  return <SiteMachineBossPanel key={JSON.stringify(scope)} scope={scope} sessionToken={sessionToken} />;
+  return <SiteMachineBossPanel key={JSON.stringify(scope)} scope={scope} />;
 }

@@ -5,14 +5,14 @@ import { callDoor } from '@/services/fieldWork/machines/siteMachines';
 import { errorWords, tellsOfLostAccess } from '@/services/fieldWork/machines/wording';
 import { readCallFailure, wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import type { CapturedSession } from '@/store/signedIn';
 import { DOORS } from './doors';
-import type { OwnToken } from './useOwnToken';
 
 interface Sending {
   command: SiteMachineCommand;
   /** It is on the phone already. */
   isKept: boolean;
-  ownToken: OwnToken;
+  session: CapturedSession;
   /** Hears of the command whenever it has come a step further. */
   show(pending: SiteMachineCommand): void;
 }
@@ -29,7 +29,7 @@ const failed = (text: string): Outcome => ({ message: { kind: 'error', text } })
 const done = (text: string): Outcome => ({ message: { kind: 'success', text } });
 
 /** Keeps, sends and finishes a command, from wherever it stands. Null: it stopped, and there is nothing to say. */
-export async function sendCommand({ command, isKept, ownToken, show }: Sending): Promise<Outcome | null> {
+export async function sendCommand({ command, isKept, session, show }: Sending): Promise<Outcome | null> {
   const pending = isKept ? command : await siteMachinePendingCommands.prepare(command, command).catch(() => null);
   if (!pending)
     return failed('Cererea nu a fost trimisă. Reîncearcă salvarea pe telefon; datele introduse rămân aici.');
@@ -42,10 +42,8 @@ export async function sendCommand({ command, isKept, ownToken, show }: Sending):
     if (!(await phoneIsOnline())) {
       return failed('Fără internet. Cererea originală este păstrată; o poți reîncerca când revine conexiunea.');
     }
-    const token = ownToken();
-    if (!token) return null;
     try {
-      const answer = await callDoor(token, pending);
+      const answer = await callDoor(session, pending);
       if (!isSiteMachineConfirmation(answer)) throw new Error('site_machine_confirmation_missing');
       confirmation = { id: answer.id, replayed: answer.replayed };
     } catch (error) {

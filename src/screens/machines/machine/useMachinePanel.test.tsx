@@ -22,7 +22,7 @@ test('a command that the server has refused can be given up, and the machine tak
   const send = jest.spyOn(convex, 'mutation');
   const { companyId, workerId } = BOGDAN;
   const scope = { companyId, workerId, equipmentId: 'm' };
-  const { result: panel } = renderHook(() => useMachinePanel(scope, 'token'));
+  const { result: panel } = renderHook(() => useMachinePanel(scope));
   await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
 
   send.mockRejectedValueOnce(new Error('Connection lost while mutation was in flight'));

@@ -2,21 +2,21 @@ import { useCallback, useEffect, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { officeTime } from '@/utils/time';
 import { type DoorForm, EMPTY_FORM, isFilledIn, newCommand, payloadOf } from './doors';
 import { sendCommand } from './sendCommand';
 import { useMachineRead } from './useMachineRead';
-import { useOwnToken } from './useOwnToken';
 
 export type MachinePanel = ReturnType<typeof useMachinePanel>;
 
 /** For one chief and one machine: the panel is made anew for any other. */
-export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: string) {
+export function useMachinePanel(scope: SiteMachineCommandScope) {
   const { companyId, workerId, equipmentId } = scope;
-  const ownToken = useOwnToken(scope);
-  const read = useMachineRead(equipmentId, sessionToken, ownToken);
+  const { session } = useWorkerSession();
+  const read = useMachineRead(equipmentId, session);
   const { machine } = read;
   const tasks = useSiteTaskChoices(machine?.projectId).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [pending, setPending] = useState<SiteMachineCommand | null | 'loading' | 'error'>('loading');
@@ -37,10 +37,9 @@ export function useMachinePanel(scope: SiteMachineCommandScope, sessionToken: st
 
   const send = (command: SiteMachineCommand) =>
     run(async () => {
-      if (!ownToken()) return;
       setMessage(null);
-      const outcome = await sendCommand({ command, isKept: command === pending, ownToken, show: setPending });
-      if (!outcome || !ownToken()) return;
+      const outcome = await sendCommand({ command, isKept: command === pending, session, show: setPending });
+      if (!outcome) return;
       setMessage(outcome.message);
       setRefused(outcome.isRefused === true);
       if (outcome.hasLostAccess) read.forbid();

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { loadMachine, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
+import { SessionLeft } from '@/services/foundation/callAs';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import type { OwnToken } from './useOwnToken';
+import type { CapturedSession } from '@/store/signedIn';
 
 interface MachineRead {
   state: 'loading' | 'ready' | 'offline' | 'forbidden' | 'error';
@@ -11,29 +12,27 @@ interface MachineRead {
 
 const FORBIDDEN: MachineRead = { state: 'forbidden', machine: null };
 
-async function readMachine(sessionToken: string, equipmentId: string): Promise<Partial<MachineRead>> {
+async function readMachine(session: CapturedSession, equipmentId: string): Promise<Partial<MachineRead>> {
   if (!(await phoneIsOnline())) return { state: 'offline' };
   try {
-    const answer = await loadMachine(sessionToken, equipmentId);
+    const answer = await loadMachine(session, equipmentId);
     if (answer.kind !== 'ready') return FORBIDDEN;
     const { machine } = answer;
     return machine.equipmentId === equipmentId ? { state: 'ready', machine } : { state: 'error', machine: null };
-  } catch {
-    return { state: 'error' };
+  } catch (error) {
+    return error instanceof SessionLeft ? FORBIDDEN : { state: 'error' };
   }
 }
 
-export function useMachineRead(equipmentId: string, sessionToken: string, ownToken: OwnToken) {
+export function useMachineRead(equipmentId: string, session: CapturedSession) {
   const [read, setRead] = useState<MachineRead>({ state: 'loading', machine: null });
   const reads = useRef(0);
   const reload = useCallback(async () => {
     const turn = ++reads.current;
-    const token = ownToken();
-    const change = token ? await readMachine(token, equipmentId) : FORBIDDEN;
-    if (turn === reads.current && token === ownToken()) setRead((last) => ({ ...last, ...change }));
-  }, [equipmentId, ownToken]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer to the token before is dropped
-  useEffect(() => void reload(), [reload, sessionToken]);
+    const change = await readMachine(session, equipmentId);
+    if (turn === reads.current) setRead((last) => ({ ...last, ...change }));
+  }, [equipmentId, session]);
+  useEffect(() => void reload(), [reload]);
 
   return {
     ...read,

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useLatest } from '@/hooks/useLatest';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
@@ -16,7 +17,6 @@ import {
 } from '@/services/materials/approvals';
 
 export interface ApprovalsOptions {
-  sessionToken: string | null;
   /** Each change reloads the list. */
   refreshKey?: number;
   /** Follows each accepted decision. */
@@ -34,8 +34,9 @@ const DECIDED: Record<Decision, string> = {
 export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
-  const { sessionToken, refreshKey, onDecided, loadRows = loadRequestsToApprove } = options;
+  const { refreshKey, onDecided, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: decide = decideRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
+  const { session } = useWorkerSession();
   const [list, setList] = useState<RequestsToApprove | null>(null);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
   const [reason, setReason] = useState('');
@@ -47,9 +48,9 @@ export function useApprovals(options: ApprovalsOptions) {
   const load = useCallback(async () => {
     const isNewest = beginRead();
     // Without a network the client would answer much later.
-    const answer = sessionToken && (await isOnline()) ? await loadRows(sessionToken).catch(() => null) : null;
+    const answer = (await isOnline()) ? await loadRows(session).catch(() => null) : null;
     if (isNewest()) setList(answer);
-  }, [sessionToken, loadRows, isOnline, beginRead]);
+  }, [session, loadRows, isOnline, beginRead]);
   const latestLoad = useLatest(load);
   const isPhoneOnline = usePhoneIsOnline();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
@@ -58,13 +59,12 @@ export function useApprovals(options: ApprovalsOptions) {
   }, [load, refreshKey, isPhoneOnline]);
 
   async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
-    if (!sessionToken || isSending.current) return;
+    if (isSending.current) return;
     isSending.current = true;
     setSendingId(requestId);
     setOutcome(null);
     try {
-      await decide(decision, {
-        sessionToken,
+      await decide(session, decision, {
         requestId,
         expectedUpdatedAt: updatedAt,
         ...(decision === 'reject' && { reason: reason.trim() }),

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
@@ -78,7 +78,6 @@ const canConfirm = ({ isUnreadable, lines, entries }: OpenForm) => !isUnreadable
 export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 
 interface DeliveryFormOptions {
-  sessionToken: string | null;
   operations: DeliveryFormOperations;
   onReceived(kind: Delivery['kind']): void;
   /** For a delivery that is no longer as it was listed. Answers null when the list cannot be read. */
@@ -86,13 +85,13 @@ interface DeliveryFormOptions {
 }
 
 /** The receipt of a transfer or of a supplier's order. Online only, and counted once. */
-export function useDeliveryForm({ sessionToken, operations, onReceived, reload }: DeliveryFormOptions) {
+export function useDeliveryForm({ operations, onReceived, reload }: DeliveryFormOptions) {
   const [form, setForm] = useState<OpenForm | null>(null);
   /** The form as it is by now: what goes on after a wait comes before the next drawing. */
   const latest = useRef<OpenForm | null>(null);
   const openings = useRef(0);
   const sending = useOneAtATime();
-  const owner = useSessionOwner();
+  const { session } = useWorkerSession();
 
   const isOpen = ({ opening }: OpenForm) => latest.current?.opening === opening;
   function show(next: OpenForm | null): void {
@@ -111,9 +110,9 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
   }
 
   async function open(listed: Delivery): Promise<void> {
-    if (!isCompleteOwner(owner)) return;
+    if (!isCompleteOwner(session)) return;
     const opening = ++openings.current;
-    const begun = await readBegunReceipt(owner, listed).catch(() => undefined);
+    const begun = await readBegunReceipt(session, listed).catch(() => undefined);
     if (opening !== openings.current) return;
     const delivery = begun?.told ? begun.delivery : listed;
     const lines = linesOf(delivery);
@@ -139,7 +138,7 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
 
   async function submit(): Promise<void> {
     const sent = latest.current;
-    if (!sessionToken || !isCompleteOwner(owner) || !sent || !canConfirm(sent)) return;
+    if (!isCompleteOwner(session) || !sent || !canConfirm(sent)) return;
     const { delivery } = sent;
     change(sent, { error: null });
     if (!(await operations.phoneIsOnline())) return change(sent, { error: NO_INTERNET });
@@ -149,18 +148,18 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
     const { intentId, told } = begun;
     let answer: GateReceiptAnswer | null = null;
     try {
-      await keepBegunReceipt(owner, begun);
+      await keepBegunReceipt(session, begun);
       if (delivery.kind === 'transfer') {
-        await operations.receiveTransfer(transferReceipt(sessionToken, intentId, delivery.record, told));
+        await operations.receiveTransfer(session, transferReceipt(intentId, delivery.record, told));
       } else {
-        answer = await operations.receiveOrderAtGate(gateReceipt(sessionToken, intentId, delivery.record, told));
+        answer = await operations.receiveOrderAtGate(session, gateReceipt(intentId, delivery.record, told));
         if (!gateReceiptAccepted(answer)) throw new Error('unconfirmed');
       }
     } catch (failure) {
       const message = failureCode(failure);
       const error = delivery.kind === 'transfer' ? receiveErrorText(message) : gateReceiptErrorText(answer, message);
       if (isOutdated(answer, message)) {
-        await dropBegunReceipt(owner, delivery);
+        await dropBegunReceipt(session, delivery);
         if (isShown(delivery)) edit({ error, begun: null });
         return takeAnew(delivery);
       }
@@ -169,11 +168,11 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
         return;
       }
       const refused = { ...begun, told: null };
-      await keepBegunReceipt(owner, refused).catch(() => undefined);
+      await keepBegunReceipt(session, refused).catch(() => undefined);
       if (isShown(delivery)) edit({ error, begun: refused });
       return;
     }
-    await dropBegunReceipt(owner, delivery);
+    await dropBegunReceipt(session, delivery);
     feedback('success');
     if (isShown(delivery)) show(null);
     onReceived(delivery.kind);
@@ -209,16 +208,16 @@ export function useDeliveryForm({ sessionToken, operations, onReceived, reload }
 
   function snapAviz(): void {
     const asked = latest.current;
-    if (!sessionToken || asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
-    edit({ error: null, photographing: photograph(asked, sessionToken, asked.delivery.record.orderId) });
+    if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
+    edit({ error: null, photographing: photograph(asked, asked.delivery.record.orderId) });
   }
 
-  async function photograph(asked: OpenForm, sessionToken: string, orderId: string): Promise<void> {
+  async function photograph(asked: OpenForm, orderId: string): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
       const fileUri = await operations.takeAvizPhoto();
       if (!fileUri || !isOpen(asked)) return;
-      change(asked, { photoStorageId: await operations.uploadGateReceiptPhoto({ sessionToken, orderId, fileUri }) });
+      change(asked, { photoStorageId: await operations.uploadGateReceiptPhoto(session, orderId, fileUri) });
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {

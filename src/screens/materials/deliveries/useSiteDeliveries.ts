@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { loadSiteDeliveries, type SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import { DELIVERY_FORM_OPERATIONS, type DeliveryFormOperations, useDeliveryForm } from './useDeliveryForm';
 
 export interface SiteDeliveriesOptions extends Partial<DeliveryFormOperations> {
-  sessionToken: string | null;
   /** Each change reloads the list. */
   refreshKey: number;
   /** Follows each confirmed transfer or order, and is to change the key. */
@@ -18,7 +18,8 @@ const RECEIVED = {
 };
 
 export function useSiteDeliveries(options: SiteDeliveriesOptions) {
-  const { sessionToken, refreshKey, onReceived, loadDeliveries = loadSiteDeliveries, ...operations } = options;
+  const { refreshKey, onReceived, loadDeliveries = loadSiteDeliveries, ...operations } = options;
+  const { session } = useWorkerSession();
   /** Null while nothing is known, also after a failure. */
   const [deliveries, setDeliveries] = useState<SiteDeliveries | null>(null);
   const [success, setSuccess] = useState<string | null>(null);
@@ -26,15 +27,14 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   const beginRead = useNewestTurn();
   const load = useCallback(async () => {
     const isNewest = beginRead();
-    const answer = sessionToken ? await loadDeliveries(sessionToken).catch(() => null) : null;
+    const answer = await loadDeliveries(session).catch(() => null);
     if (isNewest()) setDeliveries(answer);
     return answer;
-  }, [sessionToken, loadDeliveries, beginRead]);
+  }, [session, loadDeliveries, beginRead]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => void load(), [load, refreshKey]);
 
   const form = useDeliveryForm({
-    sessionToken,
     operations: { ...DELIVERY_FORM_OPERATIONS, ...operations },
     onReceived(kind) {
       setSuccess(RECEIVED[kind]);

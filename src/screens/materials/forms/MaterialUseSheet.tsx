@@ -19,10 +19,9 @@ interface MaterialUseSheetProps {
   form: UsageForm;
   visible: boolean;
   onClose(): void;
-  catalog: { sessionToken: string | null; cacheKey: string | null };
 }
 
-export function MaterialUseSheet({ form, visible, onClose, catalog }: MaterialUseSheetProps) {
+export function MaterialUseSheet({ form, visible, onClose }: MaterialUseSheetProps) {
   const { draft } = form;
   const { value } = draft;
   return (
@@ -36,7 +35,7 @@ export function MaterialUseSheet({ form, visible, onClose, catalog }: MaterialUs
       savedText="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
     >
       {value?.submission && <Prepared value={value} form={form} onLeave={onClose} />}
-      {value && !value.submission && <UseFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
+      {value && !value.submission && <UseFields value={value} form={form} onLeave={onClose} />}
       <SendPart
         form={form}
         draft={draft}
@@ -77,7 +76,7 @@ function Prepared({ value, form, onLeave }: FieldsProps) {
   );
 }
 
-function UseFields({ value, form, catalog, onLeave }: FieldsProps & Pick<MaterialUseSheetProps, 'catalog'>) {
+function UseFields({ value, form, onLeave }: FieldsProps) {
   const { copy } = useMobileCopy();
   const { width, fontScale } = useWindowDimensions();
   const { materialName, materialId, unit } = value;
@@ -89,12 +88,7 @@ function UseFields({ value, form, catalog, onLeave }: FieldsProps & Pick<Materia
       <TaskChips form={form} taskId={value.taskId} />
       <View style={styles.group}>
         <FieldLabel text={copy('Ce material?')} />
-        <MaterialCatalogPicker
-          {...catalog}
-          requireCatalog
-          value={{ name: materialName, materialId, unit }}
-          onChange={form.pick}
-        />
+        <MaterialCatalogPicker requireCatalog value={{ name: materialName, materialId, unit }} onChange={form.pick} />
       </View>
       <View style={styles.group}>
         <FieldLabel text={copy('Cât?')} />

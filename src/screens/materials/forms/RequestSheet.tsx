@@ -18,11 +18,9 @@ interface RequestSheetProps {
   form: RequestForm;
   visible: boolean;
   onClose(): void;
-  /** Of the worker; names his recent picks. */
-  catalog: { sessionToken: string | null; cacheKey: string | null };
 }
 
-export function RequestSheet({ form, visible, onClose, catalog }: RequestSheetProps) {
+export function RequestSheet({ form, visible, onClose }: RequestSheetProps) {
   const { draft } = form;
   const { value } = draft;
   return (
@@ -36,7 +34,7 @@ export function RequestSheet({ form, visible, onClose, catalog }: RequestSheetPr
       savedText="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."
     >
       {value?.submission && <Prepared value={value} form={form} />}
-      {value && !value.submission && <RequestFields value={value} form={form} catalog={catalog} onLeave={onClose} />}
+      {value && !value.submission && <RequestFields value={value} form={form} onLeave={onClose} />}
       <SendPart
         form={form}
         draft={draft}
@@ -74,12 +72,7 @@ function Prepared({ value, form }: FieldsProps) {
   );
 }
 
-function RequestFields({
-  value,
-  form,
-  catalog,
-  onLeave,
-}: FieldsProps & { catalog: RequestSheetProps['catalog']; onLeave(): void }) {
+function RequestFields({ value, form, onLeave }: FieldsProps & { onLeave(): void }) {
   const { copy } = useMobileCopy();
   const { edit } = form;
   const { materialName, materialId, unit } = value;
@@ -90,7 +83,7 @@ function RequestFields({
       <TaskChips form={form} taskId={value.taskId} />
       <View style={styles.group}>
         <FieldLabel text={copy('Ce + cât')} />
-        <MaterialCatalogPicker {...catalog} value={{ name: materialName, materialId, unit }} onChange={form.pick} />
+        <MaterialCatalogPicker value={{ name: materialName, materialId, unit }} onChange={form.pick} />
         <TextField
           placeholder={copy('cât?')}
           accessibilityLabel={copy('Cantitate')}

@@ -7,8 +7,6 @@ import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import type { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
-import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
 import { isUntouched, type MaterialPreset, offeredTasks } from './formRules';
 
 /** What a screen gives to each of its forms. */
@@ -30,8 +28,7 @@ interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormP
 export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFormOptions<Draft>) {
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, editor } = options.draft;
-  const { isCurrent } = useWorkerSession();
-  const session = useAuthStore(signInKey);
+  const { session, isCurrent } = useWorkerSession();
   const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId);
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   const sending = useOneAtATime();
@@ -72,8 +69,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setFailed(false);
     try {
       // Also when the worker leaves the screen at once: he has sent it.
-      const isSameSession = () => signInKey(useAuthStore.getState()) === session;
-      if (!(await editor.send(projectId, isSameSession)) || !isCurrent()) return false;
+      if (!(await editor.send(projectId, () => session.isCurrent())) || !isCurrent()) return false;
       onSaved();
       return true;
     } catch {

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useMaterialRequestDraft } from '@/hooks/materials/useMaterialDraft';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import type { MaterialPick } from '@/services/materials/catalog';
 import { asksForSomething, type MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
 import { isUntouched } from './formRules';
@@ -12,8 +11,7 @@ const isReady = (draft: MaterialRequestDraft, siteId: string | null) =>
 export type RequestForm = ReturnType<typeof useRequestForm>;
 
 export function useRequestForm(props: MaterialFormProps) {
-  const { companyId, workerId } = useSessionOwner();
-  const draft = useMaterialRequestDraft(companyId, workerId);
+  const draft = useMaterialRequestDraft();
   const form = useMaterialForm({ ...props, draft, isReady });
   const { value, editor } = draft;
   // The next opening then asks for something else, and what was refused still waits for its correction.

@@ -1,5 +1,4 @@
 import { useMaterialUseDraft } from '@/hooks/materials/useMaterialDraft';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import type { MaterialPick } from '@/services/materials/catalog';
 import { type MaterialUseDraft, saysWhatWasUsed } from '@/services/materials/drafts/usageDraft';
 import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
@@ -10,8 +9,7 @@ const isReady = (draft: MaterialUseDraft, siteId: string | null) =>
 export type UsageForm = ReturnType<typeof useUsageForm>;
 
 export function useUsageForm(props: MaterialFormProps) {
-  const { companyId, workerId } = useSessionOwner();
-  const draft = useMaterialUseDraft(companyId, workerId);
+  const draft = useMaterialUseDraft();
   const form = useMaterialForm({ ...props, draft, isReady });
   return {
     ...form,

@@ -1,28 +1,31 @@
+import { useState } from 'react';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileCopy } from '@/i18n';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { formatNumber } from '@/utils/formatters';
+import { HistoryError } from './HistoryError';
 
 interface RequestItemsProps {
-  sessionToken: string;
   requestId: string;
   isOnline: boolean;
   confirmingId: string | null;
   onConfirm(request: MaterialRequestRecord): void;
 }
 
-export function RequestItems({ sessionToken, requestId, isOnline, confirmingId, onConfirm }: RequestItemsProps) {
+export function RequestItems({ requestId, isOnline, confirmingId, onConfirm }: RequestItemsProps) {
   const { copy, locale } = useMobileCopy();
-  const { answer: request, error } = useLiveQuery<MaterialRequestRecord>('materialRequests:getRequestForSession', {
-    sessionToken,
-    requestId,
-  });
-  if (error !== undefined) throw error;
+  const [tries, setTries] = useState(0);
+  const { answer: request, error } = useWorkerQuery<MaterialRequestRecord>(
+    'materialRequests:getRequestForSession',
+    { requestId },
+    tries,
+  );
+  if (error !== undefined) return <HistoryError error={error} onRetry={() => setTries(tries + 1)} />;
   if (!request) {
     return (
       <CopyText accessibilityLiveRegion="polite" style={type.muted}>

@@ -9,17 +9,16 @@ import { CopyText } from '@/components/text';
 import { useLivePages } from '@/hooks/useLivePages';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
-import { historySections, SESSION_REQUIRED } from '@/services/materials/requestHistory';
+import { historySections } from '@/services/materials/requestHistory';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Remark } from '../../leave/Remark';
-import { HistoryBoundary, HistoryError } from './HistoryBoundary';
+import { HistoryError } from './HistoryError';
 import { RequestItems } from './RequestItems';
 
 const PAGE_SIZE = 20;
 
 interface HistoryPageProps {
-  sessionToken: string;
   isOnline: boolean;
   /** Material work of the worker still waits on the phone: a history without rows is not all there is. */
   hasLocalRequests: boolean;
@@ -30,12 +29,9 @@ interface HistoryPageProps {
   renderRequest(row: MaterialRequestRecord, details: ReactNode): ReactNode;
 }
 
-type WorkerMaterialHistoryProps = Omit<HistoryPageProps, 'sessionToken' | 'isOnline'> & { sessionToken: string | null };
-
 /** The worker's requests page by page, for when the newer list cannot be read. It changes nothing. */
-export function WorkerMaterialHistory({ sessionToken, ...page }: WorkerMaterialHistoryProps) {
+export function WorkerMaterialHistory(page: Omit<HistoryPageProps, 'isOnline'>) {
   const isOnline = usePhoneIsOnline();
-  if (!sessionToken) return <HistoryError code={SESSION_REQUIRED} />;
   return (
     <View style={fieldLayout.group}>
       {!isOnline && (
@@ -43,22 +39,16 @@ export function WorkerMaterialHistory({ sessionToken, ...page }: WorkerMaterialH
           Fără internet. Istoricul afișat nu este actualizat; confirmarea primirii așteaptă conexiunea.
         </CopyText>
       )}
-      <HistoryBoundary key={sessionToken}>
-        <HistoryPage sessionToken={sessionToken} isOnline={isOnline} {...page} />
-      </HistoryBoundary>
+      <HistoryPage isOnline={isOnline} {...page} />
     </View>
   );
 }
 
-function HistoryPage({ sessionToken, isOnline, hasLocalRequests, renderRequest, ...items }: HistoryPageProps) {
+function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: HistoryPageProps) {
   const { copy } = useMobileCopy();
-  const history = useLivePages<MaterialRequestRecord>(
-    'materialRequests:listForSessionPage',
-    { sessionToken },
-    PAGE_SIZE,
-  );
+  const history = useLivePages<MaterialRequestRecord>('materialRequests:listForSessionPage', {}, PAGE_SIZE);
   const [openId, setOpenId] = useState<string | null>(null);
-  if (history.error) throw history.error.cause;
+  if (history.error) return <HistoryError error={history.error.cause} onRetry={history.retry} />;
   if (history.isLoading) {
     return (
       <>
@@ -86,11 +76,7 @@ function HistoryPage({ sessionToken, isOnline, hasLocalRequests, renderRequest, 
         >
           <Icon name={isOpen ? 'chevron-up' : 'chevron-down'} size={20} color={INK_SURFACES.text} />
         </Button>
-        {isOpen && (
-          <HistoryBoundary>
-            <RequestItems sessionToken={sessionToken} requestId={_id} isOnline={isOnline} {...items} />
-          </HistoryBoundary>
-        )}
+        {isOpen && <RequestItems requestId={_id} isOnline={isOnline} {...items} />}
       </>
     );
   }

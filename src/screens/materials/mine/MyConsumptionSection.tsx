@@ -5,6 +5,7 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
 import {
@@ -17,28 +18,23 @@ import {
 import { WHERE_STYLES } from './whereStyles';
 
 interface MyConsumptionSectionProps {
-  sessionToken: string | null;
   /** Each change reloads the list. */
   refreshKey: number;
   loadMyConsumption?: typeof loadMyConsumption;
 }
 
-function useMyConsumption({
-  sessionToken,
-  refreshKey,
-  loadMyConsumption: load = loadMyConsumption,
-}: MyConsumptionSectionProps) {
+function useMyConsumption({ refreshKey, loadMyConsumption: load = loadMyConsumption }: MyConsumptionSectionProps) {
+  const { session } = useWorkerSession();
   const [declarations, setDeclarations] = useState<MyDeclarations | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => {
-    if (!sessionToken) return;
     let isLatest = true;
     const show = (answer: MyDeclarations | null) => isLatest && setDeclarations(answer);
-    load(sessionToken).then(show, () => show(null));
+    load(session).then(show, () => show(null));
     return () => {
       isLatest = false;
     };
-  }, [sessionToken, load, refreshKey]);
+  }, [session, load, refreshKey]);
   return declarations;
 }
 

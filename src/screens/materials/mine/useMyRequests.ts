@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
@@ -12,7 +13,6 @@ import {
 } from '@/services/materials/myMaterials';
 
 export interface MyRequestsOptions {
-  sessionToken: string | null;
   /** Each change reloads the list. */
   refreshKey: number;
   /** Told after each load of the first page whether the list can be read at all. */
@@ -30,8 +30,9 @@ const NOT_WITHDRAWN = 'Cererea nu a fost retrasă. Încearcă din nou.';
 export type MyRequests = ReturnType<typeof useMyRequests>;
 
 export function useMyRequests(options: MyRequestsOptions) {
-  const { sessionToken, refreshKey, onAvailability, loadMyRequests: loadPage = loadMyRequests } = options;
+  const { refreshKey, onAvailability, loadMyRequests: loadPage = loadMyRequests } = options;
   const { cancelMyRequest: cancel = cancelMyRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
+  const { session } = useWorkerSession();
   /** All pages so far, as one; null while nothing is known. */
   const [list, setList] = useState<MyRequestsPage | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
@@ -43,21 +44,20 @@ export function useMyRequests(options: MyRequestsOptions) {
 
   const reads = useRef(0);
   const load = useCallback(async () => {
-    if (!sessionToken) return;
     const read = ++reads.current;
-    const page = await loadPage(sessionToken).catch(() => null);
+    const page = await loadPage(session).catch(() => null);
     if (read !== reads.current) return;
     setList(page);
     tellAvailability.current(page !== null);
-  }, [sessionToken, loadPage, tellAvailability]);
+  }, [session, loadPage, tellAvailability]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => void load(), [load, refreshKey]);
 
   async function loadNext(): Promise<void> {
-    if (!sessionToken || !list?.cursor || list.isDone) return;
+    if (!list?.cursor || list.isDone) return;
     const read = reads.current;
     try {
-      const page = await loadPage(sessionToken, list.cursor);
+      const page = await loadPage(session, list.cursor);
       // A reload meanwhile began the list anew, and this page does not join on to it.
       if (read !== reads.current) return;
       const known = new Set(list.rows.map(({ requestId }) => requestId));
@@ -68,13 +68,12 @@ export function useMyRequests(options: MyRequestsOptions) {
   }
 
   async function withdraw(row: MyRequestRow): Promise<void> {
-    if (!sessionToken) return;
     if (confirmingId !== row.requestId) return setConfirmingId(row.requestId);
     setWithdrawingId(row.requestId);
     setError(null);
     try {
       if (!(await isOnline())) return setError(NO_INTERNET);
-      await cancel(sessionToken, row);
+      await cancel(session, row);
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {

@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   canBeReceived,
@@ -21,8 +20,7 @@ export type ReceiptForm = ReturnType<typeof useReceiptForm>;
 
 /** Lives under one session. `onChange` follows whatever makes the lists on the screen old. */
 export function useReceiptForm(onChange: () => void) {
-  const owner = useSessionOwner();
-  const { isCurrent } = useWorkerSession();
+  const { session, isCurrent } = useWorkerSession();
   const [request, setRequest] = useState<MaterialRequestRecord | null>(null);
   const [entered, setEntered] = useState<EnteredQuantities>({});
   const [isPending, setPending] = useState(false);
@@ -39,9 +37,9 @@ export function useReceiptForm(onChange: () => void) {
     const isLatest = () => opening === opened.current && opening.isStillWanted && isCurrent();
     setError(null);
     setRequest(null);
-    if (!isCompleteOwner(owner)) return;
+    if (!isCompleteOwner(session)) return;
     try {
-      const intent = await readReceiptIntent(owner, asked._id);
+      const intent = await readReceiptIntent(session, asked._id);
       if (!isLatest()) return;
       setPending(intent !== null);
       setEntered(quantitiesToStartWith(asked, intent));
@@ -52,15 +50,13 @@ export function useReceiptForm(onChange: () => void) {
   }
 
   async function confirm(): Promise<void> {
-    const { sessionToken } = owner;
-    if (!request || !isReady || !sessionToken || !isCompleteOwner(owner)) return;
+    if (!request || !isReady || !isCompleteOwner(session)) return;
     /** Meanwhile the worker may have opened the form of another request, or this one again. */
     const isShown = () => opened.current.requestId === request._id && isCurrent();
     setConfirmingId(request._id);
     setError(null);
     try {
-      const call = { sessionToken, owner, request };
-      const outcome = await confirmReceipt(call, entered, () => isShown() && setPending(true));
+      const outcome = await confirmReceipt({ session, request }, entered, () => isShown() && setPending(true));
       if (isShown()) {
         opened.current.isStillWanted = false;
         setRequest(null);

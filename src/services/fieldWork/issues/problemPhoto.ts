@@ -1,5 +1,6 @@
 import { readSealedFile } from '@/platform/sealedFiles';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
+import type { CapturedSession } from '@/store/signedIn';
 import { lucrarePhotoMime, photoCall } from '../tasks/lucrarePhoto';
 
 export interface ProblemPhotoUploadResult {
@@ -16,30 +17,27 @@ interface UploadIntent {
 
 const errorPrefix = 'problem_photo';
 
-export async function uploadProblemPhoto(photo: {
-  sessionToken: string;
-  issueId: string;
-  fileUri: string;
-}): Promise<ProblemPhotoUploadResult> {
-  const { sessionToken, issueId, fileUri } = photo;
+export async function uploadProblemPhoto(
+  session: CapturedSession,
+  issueId: string,
+  fileUri: string,
+): Promise<ProblemPhotoUploadResult> {
   const bytes = await readSealedFile(fileUri);
   const mimeType = lucrarePhotoMime(fileUri);
   const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
   const { uploadUrl, uploadIntentId, expectedIssueMutationToken } = await photoCall<UploadIntent>(
+    session,
     errorPrefix,
     'issues:beginIssuePhotoUploadForSession',
-    { sessionToken, issueId, fileName, mimeType, byteSize: bytes.length },
+    { issueId, fileName, mimeType, byteSize: bytes.length },
   );
   const storageId = await uploadPhoto({ uploadUrl, photo: bytes, mimeType, errorPrefix });
-  await photoCall(errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', {
-    sessionToken,
-    uploadIntentId,
-    storageId,
-  });
+  await photoCall(session, errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', { uploadIntentId, storageId });
   const attached = await photoCall<{ evidenceId: string; committedIssueMutationToken?: string }>(
+    session,
     errorPrefix,
     'issues:attachIssuePhotoEvidenceForSession',
-    { sessionToken, issueId, uploadIntentId, expectedIssueMutationToken },
+    { issueId, uploadIntentId, expectedIssueMutationToken },
   );
   return { evidenceId: attached.evidenceId, token: attached.committedIssueMutationToken ?? null };
 }

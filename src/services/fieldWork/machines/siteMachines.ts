@@ -1,4 +1,5 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { CapturedSession } from '@/store/signedIn';
 import { queryOnline } from '../onlineCall';
 import type { Door, SiteMachineCommand } from './command';
 
@@ -49,19 +50,20 @@ const MUTATIONS: Record<Door, string> = {
   keep: 'cancelSiteMachineReturnForSession',
 };
 
-export const loadMachines = (sessionToken: string) =>
-  queryOnline<SiteMachineList | Refused>('equipmentSiteSession:listSiteMachinesForSession', { sessionToken });
+export const loadMachines = (session: CapturedSession) =>
+  queryOnline<SiteMachineList | Refused>(session, 'equipmentSiteSession:listSiteMachinesForSession');
 
-export const loadMachine = (sessionToken: string, equipmentId: string) =>
+export const loadMachine = (session: CapturedSession, equipmentId: string) =>
   queryOnline<{ kind: 'ready'; machine: SiteMachine } | Refused>(
+    session,
     'equipmentSiteMachineSession:getSiteMachineForSession',
-    { sessionToken, equipmentId },
+    { equipmentId },
   );
 
-export function callDoor(sessionToken: string, command: SiteMachineCommand): Promise<unknown> {
+export function callDoor(session: CapturedSession, command: SiteMachineCommand): Promise<unknown> {
   const { door, equipmentId, payload, projectId: expectedProjectId, operationId, idempotencyKey } = command;
-  const args = { sessionToken, equipmentId, ...payload, expectedProjectId, operationId, idempotencyKey };
-  return convex.mutation(`equipmentSiteMachineSession:${MUTATIONS[door]}`, args);
+  const args = { equipmentId, ...payload, expectedProjectId, operationId, idempotencyKey };
+  return callAs(session, `equipmentSiteMachineSession:${MUTATIONS[door]}`, args);
 }
 
 export const hasOpenDefect = ({ defect }: SiteMachine) => !['none', 'resolved', 'closed'].includes(defect.state);

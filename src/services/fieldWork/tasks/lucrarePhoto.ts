@@ -1,7 +1,9 @@
 import { camera } from '#platform/camera';
 import { keyValue } from '#platform/keyValue';
-import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
+import type { CapturedSession } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 
 export interface LucrarePhoto {
@@ -12,7 +14,11 @@ export interface LucrarePhoto {
 }
 
 /** Answers the evidence id. `taskId` is whatever the photo is of. */
-export type LucrarePhotoUpload = (photo: { sessionToken: string; taskId: string; fileUri: string }) => Promise<string>;
+export type LucrarePhotoUpload = (photo: {
+  session: CapturedSession;
+  taskId: string;
+  fileUri: string;
+}) => Promise<string>;
 
 export const MAX_LUCRARE_PHOTOS = 10;
 export const NO_INTERNET_FOR_PHOTOS = 'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să trimiți poze.';
@@ -42,18 +48,23 @@ export async function photosLeftFor(subject: string): Promise<string[]> {
 }
 
 /** One of the backend calls around an upload. */
-export const photoCall = <Answer>(errorPrefix: string, name: string, args: BackendArguments) =>
-  withTimeLimit(convex.mutation<Answer>(name, args), CALL_LIMIT_MS, `${errorPrefix}_timeout`);
+export const photoCall = <Answer>(
+  session: CapturedSession,
+  errorPrefix: string,
+  name: string,
+  args: BackendArguments,
+) => withTimeLimit(callAs<Answer>(session, name, args), CALL_LIMIT_MS, `${errorPrefix}_timeout`);
 
 export function lucrarePhotoMime(uri: string): string {
   const extension = uri.split('?')[0]!.split('.').pop()!.toLowerCase();
   return extension === 'png' || extension === 'webp' ? `image/${extension}` : 'image/jpeg';
 }
 
-export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ sessionToken, taskId, fileUri }) => {
+export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ session, taskId, fileUri }) => {
   const errorPrefix = 'lucrare_photo';
-  const ofTask = { taskId, sessionToken, workflowVersion: 2 };
+  const ofTask = { taskId, workflowVersion: 2 };
   const intent = await photoCall<{ evidenceId?: unknown; uploadUrl?: unknown } | null>(
+    session,
     errorPrefix,
     'tasks:generateCompletionEvidenceUploadUrlForSession',
     ofTask,
@@ -61,6 +72,7 @@ export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ sessionToken, tas
   const { evidenceId, uploadUrl } = intent ?? {};
   if (typeof evidenceId !== 'string' || typeof uploadUrl !== 'string') throw new Error('lucrare_photo_intent_invalid');
   const storageId = await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
-  await photoCall(errorPrefix, 'tasks:attachCompletionEvidenceForSession', { ...ofTask, evidenceId, storageId });
+  const attached = { ...ofTask, evidenceId, storageId };
+  await photoCall(session, errorPrefix, 'tasks:attachCompletionEvidenceForSession', attached);
   return evidenceId;
 };

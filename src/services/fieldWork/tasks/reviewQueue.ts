@@ -1,4 +1,5 @@
 import { timedId } from '@/services/mobileAgent/ids';
+import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { mutateOnline, queryOnline, refusalWords } from '../onlineCall';
 
@@ -23,24 +24,21 @@ export interface SiteReviewQueue {
 
 export type ReviewDecision = 'approved' | 'rework_requested';
 
-export async function readSiteReviewQueue(sessionToken: string): Promise<SiteReviewQueue> {
-  const { rows, coverage } = await queryOnline<SiteReviewQueue>('tasks:listSiteReviewQueueForSession', {
-    sessionToken,
-  });
+export async function readSiteReviewQueue(session: CapturedSession): Promise<SiteReviewQueue> {
+  const { rows, coverage } = await queryOnline<SiteReviewQueue>(session, 'tasks:listSiteReviewQueueForSession');
   return { rows: recordsOf(rows), coverage };
 }
 
 /** Never rejects. */
 export async function reviewTask(
-  sessionToken: string,
+  session: CapturedSession,
   { taskId, mutationToken }: SiteReviewQueueRow,
   decision: ReviewDecision,
   reviewNote: string,
 ): Promise<'applied' | 'changed' | 'own_work' | 'failed'> {
   const idempotencyKey = timedId(`phone-review-${decision}`);
   try {
-    await mutateOnline('tasks:reviewTaskCompletionForSession', {
-      sessionToken,
+    await mutateOnline(session, 'tasks:reviewTaskCompletionForSession', {
       taskId,
       decision,
       reviewNote,

@@ -9,6 +9,7 @@ import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
+import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { fieldPaperLine, stoppedFieldPapers } from '../stoppedPapers';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
@@ -26,12 +27,13 @@ const atOffice = (taskId: string) =>
     .find(({ _id }) => _id === taskId)!;
 const tokenOf = (workerId: string) =>
   backend().change((db) => startSession(db, db.get('workers', workerId)!, null, clock.now()).token);
+const sessionOf = (token: string) => ({ token: () => token }) as CapturedSession;
 const snapshotOf = async (taskId: string) => (await bridge.getMobileAgentRelease1FieldSubject('task', taskId))!;
 
 async function newTask(task: { requiresPhoto?: boolean; steps?: string[] } = {}) {
   const taskId = office().createTask({ workerId: ion, projectId, title: 'Zid', ...task });
   await wake();
-  return { ...owner, taskId, sessionToken: useAuthStore.getState().sessionToken! };
+  return { session: captureSession(), taskId };
 }
 
 const settled = (taskId: string) =>
@@ -138,17 +140,21 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   const task = await newTask();
   await startTask(task);
   await reportTask(task, { workMinutes: 450 });
-  const chief = tokenOf(vasile);
+  const chiefToken = tokenOf(vasile);
+  const chief = sessionOf(chiefToken);
   const row = (await readSiteReviewQueue(chief)).rows.find(({ taskId }) => taskId === task.taskId)!;
-  expect((await readSiteReviewQueue(tokenOf(mihai))).rows).toEqual([]);
-  expect(await reviewTask(task.sessionToken, row, 'approved', 'Bun')).toBe('failed');
+  expect((await readSiteReviewQueue(sessionOf(tokenOf(mihai)))).rows).toEqual([]);
+  expect(await reviewTask(task.session, row, 'approved', 'Bun')).toBe('failed');
   expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('applied');
   expect(await reviewTask(chief, row, 'approved', 'Bun')).toBe('changed');
 
   expect(await queue(task.taskId, { eventType: 'completion_submitted', workMinutes: 450 })).toBeNull();
   expect(atOffice(task.taskId).history).toEqual(['started', 'completion_submitted', 'rework_requested']);
 
-  const own = { sessionToken: chief, taskId: office().createTask({ workerId: vasile, projectId, title: 'Al lui' }) };
+  const own = {
+    sessionToken: chiefToken,
+    taskId: office().createTask({ workerId: vasile, projectId, title: 'Al lui' }),
+  };
   await convex.mutation('tasks:startTaskForSession', own);
   await convex.mutation('tasks:completeTaskForSession', own);
   expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own_work');

@@ -1,11 +1,13 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import {
   endMobileAgentRelease1TaskEventCall,
   handleMobileAgentRelease1Wake,
   listMobileAgentPendingTaskTransitions,
   recordMobileAgentRelease1TaskEvent,
 } from '@/services/mobileAgent/bridge';
+import { isCompleteOwner } from '@/store/authStore';
+import type { CapturedSession } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { sleep, withTimeLimit } from '@/utils/timeLimit';
@@ -20,10 +22,8 @@ const LOOK_AGAIN_MS = 1000;
 const SERVER_IS_SILENT = 'The network connection was lost';
 
 export interface TaskOfWorker {
+  session: CapturedSession;
   taskId: string;
-  sessionToken: string;
-  companyId: string | null;
-  workerId: string | null;
 }
 
 export interface TaskReport {
@@ -66,19 +66,18 @@ export async function hasLastChangeArrived(owner: MobileAgentWorker, taskId: str
 }
 
 async function changeTask(
-  { taskId, sessionToken, companyId, workerId }: TaskOfWorker,
+  { session, taskId }: TaskOfWorker,
   online: { name: string; args?: PlainRecord },
   event: { type: string; payload?: TaskReport },
 ) {
-  if (!companyId || !workerId) throw new Error('task_pending_owner_missing');
-  const expectedOwner = { companyId, workerId };
-  const taskBaseRevision = await readTaskBaseRevision(expectedOwner, taskId);
+  if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
+  const taskBaseRevision = await readTaskBaseRevision(session, taskId);
   const result = await runTaskSessionMutationWithFallback({
     recordEvent: () =>
       recordMobileAgentRelease1TaskEvent({
         taskId,
         eventType: event.type,
-        expectedOwner,
+        expectedOwner: session,
         guardPendingTask: true,
         payload: dropUndefined({ ...event.payload, source: 'canonical_network_fallback', taskBaseRevision }),
         callLimitMs: ANSWER_LIMIT_MS,
@@ -86,7 +85,7 @@ async function changeTask(
     endCall: endMobileAgentRelease1TaskEventCall,
     runCanonical: () =>
       withTimeLimit(
-        convex.mutation(online.name, dropUndefined({ taskId, sessionToken, ...online.args })),
+        callAs(session, online.name, dropUndefined({ taskId, ...online.args })),
         ANSWER_LIMIT_MS,
         SERVER_IS_SILENT,
       ),

@@ -1,3 +1,4 @@
+import type { CapturedSession } from '@/store/signedIn';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
 import { queryOnline } from '../onlineCall';
 
@@ -34,8 +35,8 @@ export const EMPTY_TASK_CONTEXT: TaskFieldContext<null> = {
 const textsOf = (list: unknown) => (Array.isArray(list) ? list.flatMap((item) => trimmedOrNull(item) ?? []) : []);
 
 /** Never rejects. */
-export async function readTaskFieldContext(sessionToken: string, taskId: string): Promise<TaskFieldContextState> {
-  const answer = await queryOnline('tasks:getTaskFieldContextForSession', { taskId, sessionToken }).catch(() => null);
+export async function readTaskFieldContext(session: CapturedSession, taskId: string): Promise<TaskFieldContextState> {
+  const answer = await queryOnline(session, 'tasks:getTaskFieldContextForSession', { taskId }).catch(() => null);
   if (!isRecord(answer)) return { status: 'unavailable' };
   const { waitsFor, ssm, hours } = answer;
   return {

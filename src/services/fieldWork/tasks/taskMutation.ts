@@ -1,5 +1,6 @@
 import { network } from '#platform/network';
 import type { TaskCallOutcome } from '@/database/mobileAgentV1';
+import { SessionLeft } from '@/services/foundation/callAs';
 import { isNetworkLoss, wasUnheard } from '@/services/foundation/callFailure';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import type { MobileAgentRecordResult } from '@/services/mobileAgent/runtime/hostTypes';
@@ -66,7 +67,7 @@ export async function runTaskSessionMutationWithFallback({
   try {
     await Promise.race(loss ? [mutation, loss] : [mutation]);
   } catch (error) {
-    const isUnanswered = wasUnheard(error);
+    const isUnanswered = error instanceof SessionLeft || wasUnheard(error);
     await end(isUnanswered ? 'unanswered' : 'refused');
     if (!isUnanswered || savedId === null) throw error;
     return { status: 'saved_local' };

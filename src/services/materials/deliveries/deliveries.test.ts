@@ -20,8 +20,8 @@ test('what is left of an order can be received as it was filled in, although 5.3
   expect(entries.nisip!.text).toBe('4,2');
   expect(canReceive(lines, entries)).toBe(true);
   const told = { entries, note: ' ', deliveryNoteNumber: ' 12 ', photoStorageId: null };
-  expect(gateReceipt('token', 'intent', ORDER, told)).toEqual({
-    ...{ sessionToken: 'token', orderId: 'order', snapshotSemanticFingerprint: 'seen' },
+  expect(gateReceipt('intent', ORDER, told)).toEqual({
+    ...{ orderId: 'order', snapshotSemanticFingerprint: 'seen' },
     ...{ intentId: 'intent', idempotencyKey: 'intent', deliveryNoteNumber: '12' },
     itemReceipts: [
       { itemId: 'nisip', quantityReceived: 4.2 },
@@ -45,11 +45,11 @@ test.each([
 
 test('a line of which nothing came is left out, and only one of which more came says so', () => {
   const told = { entries: entered('4,3', '0', true), note: '', deliveryNoteNumber: '', photoStorageId: 'photo' };
-  expect(gateReceipt('token', 'intent', ORDER, told)).toMatchObject({
+  expect(gateReceipt('intent', ORDER, told)).toMatchObject({
     itemReceipts: [{ itemId: 'nisip', quantityReceived: 4.3, acceptOverDelivery: true }],
     invoicePhotoStorageId: 'photo',
   });
-  const within = gateReceipt('token', 'intent', ORDER, { ...told, entries: entered('4,2', '0', true) });
+  const within = gateReceipt('intent', ORDER, { ...told, entries: entered('4,2', '0', true) });
   expect(within.itemReceipts).toEqual([{ itemId: 'nisip', quantityReceived: 4.2 }]);
 });
 

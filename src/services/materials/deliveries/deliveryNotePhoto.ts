@@ -2,8 +2,9 @@ import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { lucrarePhotoMime } from '@/services/fieldWork/tasks/lucrarePhoto';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
+import type { CapturedSession } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 
 const errorPrefix = 'gate_photo';
@@ -16,24 +17,20 @@ export async function takeAvizPhoto(): Promise<string | null> {
 }
 
 /** Answers the id under which the backend has stored the photo. The worker takes a new one after a failure. */
-export async function uploadGateReceiptPhoto(photo: {
-  sessionToken: string;
-  orderId: string;
-  fileUri: string;
-}): Promise<string> {
+export async function uploadGateReceiptPhoto(
+  session: CapturedSession,
+  orderId: string,
+  fileUri: string,
+): Promise<string> {
   try {
-    return await upload(photo);
+    const uploadUrl = await withTimeLimit(
+      callAs(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', { orderId }),
+      ADDRESS_LIMIT_MS,
+      `${errorPrefix}_timeout`,
+    );
+    if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
+    return await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
   } finally {
-    await files.remove(photo.fileUri).catch(() => undefined);
+    await files.remove(fileUri).catch(() => undefined);
   }
-}
-
-async function upload({ sessionToken, orderId, fileUri }: Parameters<typeof uploadGateReceiptPhoto>[0]) {
-  const uploadUrl = await withTimeLimit(
-    convex.mutation('materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', { sessionToken, orderId }),
-    ADDRESS_LIMIT_MS,
-    `${errorPrefix}_timeout`,
-  );
-  if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
-  return uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
 }

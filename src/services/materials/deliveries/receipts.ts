@@ -1,13 +1,13 @@
 import { crypto } from '#platform/crypto';
+import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
-import { convex } from '@/services/foundation/convex';
+import type { CapturedSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { enteredMilli, orderLines, type ReceiptEntries, transferLines } from './receiptLines';
 import type { SitePurchaseOrder, SiteTransfer } from './siteDeliveries';
 
 interface ReceiptIds {
-  sessionToken: string;
   intentId: string;
   /** The same as the intent's: the server counts one receipt for it, however often it comes. */
   idempotencyKey: string;
@@ -53,22 +53,17 @@ export const LONGEST_DELIVERY_NOTE_NUMBER = 60;
 /** An empty text is left out, never sent. */
 const cut = (text: string, length: number) => text.trim().slice(0, length) || undefined;
 
-const idsFor = (sessionToken: string, intentId: string): ReceiptIds => ({
-  sessionToken,
-  intentId,
-  idempotencyKey: intentId,
-});
+const idsFor = (intentId: string): ReceiptIds => ({ intentId, idempotencyKey: intentId });
 
 export const newReceiptIntentId = (kind: 'site-transfer-receive' | 'site-order-receive', id: string) =>
   `${kind}:${id}:${phoneTime.now()}:${crypto.random().toString(36).slice(2)}`;
 
 export const transferReceipt = (
-  sessionToken: string,
   intentId: string,
   transfer: SiteTransfer,
   { entries, note }: Told,
 ): TransferReceipt => ({
-  ...idsFor(sessionToken, intentId),
+  ...idsFor(intentId),
   transferId: transfer.transferId,
   expectedTransferRevision: transfer.revision,
   lines: transferLines(transfer).map(({ id }) => ({ lineId: id, quantityReceivedMilli: enteredMilli(entries[id])! })),
@@ -76,7 +71,6 @@ export const transferReceipt = (
 });
 
 export function gateReceipt(
-  sessionToken: string,
   intentId: string,
   order: SitePurchaseOrder,
   { entries, note, deliveryNoteNumber, photoStorageId }: Told,
@@ -93,7 +87,7 @@ export function gateReceipt(
   const notes = cut(note, LONGEST_NOTE);
   const number = cut(deliveryNoteNumber, LONGEST_DELIVERY_NOTE_NUMBER);
   return {
-    ...idsFor(sessionToken, intentId),
+    ...idsFor(intentId),
     orderId: order.orderId,
     snapshotSemanticFingerprint: order.snapshotSemanticFingerprint,
     itemReceipts,
@@ -103,11 +97,11 @@ export function gateReceipt(
   };
 }
 
-export const receiveTransfer = (receipt: TransferReceipt): Promise<unknown> =>
-  convex.mutation('materialSiteDeliveries:receiveMaterialTransferForSession', { ...receipt });
+export const receiveTransfer = (session: CapturedSession, receipt: TransferReceipt): Promise<unknown> =>
+  callAs(session, 'materialSiteDeliveries:receiveMaterialTransferForSession', { ...receipt });
 
-export const receiveOrderAtGate = (receipt: GateReceipt) =>
-  convex.mutation<GateReceiptAnswer | null>('materialSiteDeliveries:receivePurchaseOrderForSession', { ...receipt });
+export const receiveOrderAtGate = (session: CapturedSession, receipt: GateReceipt) =>
+  callAs<GateReceiptAnswer | null>(session, 'materialSiteDeliveries:receivePurchaseOrderForSession', { ...receipt });
 
 export function gateReceiptAccepted(answer: GateReceiptAnswer | null): boolean {
   const receipt = answer?.receipt;

@@ -1,4 +1,5 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import type { MaterialRequestRecord } from '../requestRecord';
 
@@ -51,10 +52,12 @@ export interface SiteDeliveries {
   partial: boolean;
 }
 
-export async function loadSiteDeliveries(sessionToken: string): Promise<SiteDeliveries> {
-  const answer = await convex.query<Partial<SiteDeliveries> | null>(
+export async function loadSiteDeliveries(session: CapturedSession): Promise<SiteDeliveries> {
+  const answer = await callAs<Partial<SiteDeliveries> | null>(
+    session,
     'materialSiteDeliveries:listSiteDeliveriesForSession',
-    { sessionToken },
+    {},
+    'query',
   );
   return {
     transfers: recordsOf(answer?.transfers),

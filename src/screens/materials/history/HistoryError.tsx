@@ -1,16 +1,16 @@
 import { router } from 'expo-router';
-import { type ReactNode, useState } from 'react';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { useMobileCopy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
 import { historyFailure, SESSION_REQUIRED } from '@/services/materials/requestHistory';
 import { Remark } from '../../leave/Remark';
 
-export function HistoryError({ code, onRetry }: { code: string; onRetry?(): void }) {
+/** Stands in place of what a refused query was for, until it is answered: under a renewed session it is asked anew. */
+export function HistoryError({ error, onRetry }: { error: unknown; onRetry(): void }) {
   const { copy } = useMobileCopy();
+  const code = failureCode(error);
   const { title, text } = historyFailure(code);
   return (
     <View style={fieldLayout.card}>
@@ -21,20 +21,5 @@ export function HistoryError({ code, onRetry }: { code: string; onRetry?(): void
         <Button variant="outline" label={copy('Încearcă din nou')} onPress={onRetry} />
       )}
     </View>
-  );
-}
-
-/** Shows a refused query in place of what it was for. A retry builds the content anew, which asks anew. */
-export function HistoryBoundary({ children }: { children: ReactNode }) {
-  const [code, setCode] = useState('');
-  const [tries, setTries] = useState(0);
-  return (
-    <ErrorBoundary
-      key={tries}
-      onError={(error) => setCode(failureCode(error))}
-      fallback={<HistoryError code={code} onRetry={() => setTries(tries + 1)} />}
-    >
-      {children}
-    </ErrorBoundary>
   );
 }
