@@ -6,7 +6,7 @@ import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { layout } from './pageStyles';
 
-/** Starts its screen anew for every session, and leads to the sign-in without one. */
+/** Starts its screen anew for every sign-in, and leads to the sign-in without one. */
 export function SignedInRoute({ children }: { children: ReactNode }) {
   const key = useAuthStore(signInKey);
   const isLoading = useAuthStore((state) => state.isLoading);

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { ErrorBoundary } from './ErrorBoundary';
 
-/** For screens that outlive a change of workers: the next one finds nothing that was opened, written or said before him. */
+/** For screens that outlive a sign-in: whoever comes next finds nothing that was opened, written or said before him. */
 export function WorkerErrorBoundary({ children }: { children: ReactNode }) {
-  const { companyId, workerId } = useSessionOwner();
-  return <ErrorBoundary key={`${companyId}:${workerId}`}>{children}</ErrorBoundary>;
+  const { companyId, workerId, sessionGeneration } = useSessionOwner();
+  return <ErrorBoundary key={`${companyId}:${workerId}:${sessionGeneration}`}>{children}</ErrorBoundary>;
 }

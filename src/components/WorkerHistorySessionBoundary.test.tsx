@@ -51,19 +51,22 @@ beforeEach(() => {
 });
 
 test.each<[string, Partial<AuthFields>]>([
-  ['a new token', { sessionToken: 'second' }],
   ['a new sign-in', { sessionGeneration: 2 }],
   ['another worker', { workerId: 'ion', user: { ...user, workerId: 'ion' } }],
-])('%s starts the private screen anew, and ends the steps of the old one', (_what, session) => {
-  fireEvent.press(screen.getByText('private, empty'));
-  change({ hasTrackingConsent: true });
-  expect(screen.getByText('private, written')).toBeTruthy();
-  change(session);
-  expect(screen.getByText('private, empty')).toBeTruthy();
-  expect([...checks].map((isCurrent) => isCurrent())).toEqual([false, true]);
-  screen.unmount();
-  expect([...checks].map((isCurrent) => isCurrent())).toEqual([false, false]);
-});
+])(
+  '%s starts the private screen anew, and ends the steps of the old one; a renewed token does not',
+  (_what, session) => {
+    fireEvent.press(screen.getByText('private, empty'));
+    change({ hasTrackingConsent: true, sessionToken: 'renewed' });
+    expect(screen.getByText('private, written')).toBeTruthy();
+    expect([...checks].map((isCurrent) => isCurrent())).toEqual([true]);
+    change(session);
+    expect(screen.getByText('private, empty')).toBeTruthy();
+    expect([...checks].map((isCurrent) => isCurrent())).toEqual([false, true]);
+    screen.unmount();
+    expect([...checks].map((isCurrent) => isCurrent())).toEqual([false, false]);
+  },
+);
 
 test.each<[string, Partial<AuthFields>]>([
   ['signed out', { isAuthenticated: false, sessionToken: null, user: null }],

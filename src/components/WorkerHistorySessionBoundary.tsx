@@ -19,7 +19,7 @@ interface WorkerHistorySessionBoundaryProps {
 
 const signIn = () => router.replace('/(auth)/login');
 
-/** Shows private records only to the worker they belong to. Another session starts the screen anew, without a trace. */
+/** Shows private records only to the worker they belong to. Another sign-in starts the screen anew, without a trace. */
 export function WorkerHistorySessionBoundary({
   title,
   message = 'Intră în cont pentru a vedea orele tale. Pontajele salvate pe telefon rămân păstrate.',

@@ -4,6 +4,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
+import { useAuthStore } from '@/store/authStore';
 import { press, showSignedIn } from '../testing';
 import { DisputeModal } from './DisputeModal';
 
@@ -16,7 +17,7 @@ const [onClose, onSuccess] = [jest.fn(), jest.fn()];
 const waiting = () => queue.list('dispute');
 
 async function fillIn(): Promise<void> {
-  await showSignedIn(<DisputeModal isOpen {...BOGDAN} sessionToken="token-of-bogdan" {...{ onClose, onSuccess }} />);
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
   await press(/^Ore lipsă/);
   fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
 }
@@ -60,12 +61,14 @@ test('a dispute that the phone could not keep stays in the form, and can be sent
   expect(mutation.mock.calls).toMatchObject([[expect.any(String), { message: MESSAGE }]]);
 });
 
-test('what was typed is not closed away unasked, and is never shown to the next worker', async () => {
+test('what was typed is not closed away unasked, stays under a renewed token, and is never shown to the next worker', async () => {
   await fillIn();
   await press('Închide');
   await press('Continuă editarea');
   screen.getByDisplayValue(MESSAGE);
   expect(onClose).not.toHaveBeenCalled();
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  screen.getByDisplayValue(MESSAGE);
 
   act(() => signInAs(CARMEN));
   screen.getByText('Sesiune expirată');

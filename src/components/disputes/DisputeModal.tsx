@@ -1,8 +1,8 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { type DisputeOpening, useDisputeForm } from '@/hooks/disputes/useDisputeForm';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import { type CompleteSessionOwner, consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { type CompleteSessionOwner, isCompleteOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ConfirmDialog } from '../ConfirmDialog';
 import { Modal } from '../Modal';
@@ -23,19 +23,15 @@ export interface DisputeModalProps extends DisputeFormProps {
   /** Whom the opener believes signed in: the day and its hours are this worker's. */
   workerId: string | null | undefined;
   companyId: string | null | undefined;
-  sessionToken: string | null | undefined;
 }
 
 /** Asks the office to check one day. It changes no hours, and keeps nothing of a form that was not sent. */
-export function DisputeModal({ isOpen, workerId, companyId, sessionToken, ...form }: DisputeModalProps) {
-  const sessionKey = useAuthStore((session) => {
-    const isOpeners =
-      session.sessionToken === sessionToken && isSameOwner(consentOwner(session), { companyId, workerId });
-    return isOpeners ? signInKey(session) : null;
-  });
+export function DisputeModal({ isOpen, workerId, companyId, ...form }: DisputeModalProps) {
+  const { key, session } = useWorkerSession();
+  const owner = { companyId, workerId };
   if (!isOpen) return null;
-  if (!sessionKey || !workerId || !companyId) return <SessionSheet onClose={form.onClose} />;
-  return <DisputeForm key={sessionKey} owner={{ companyId, workerId }} {...form} />;
+  if (!key || !isCompleteOwner(owner) || !isSameOwner(owner, session)) return <SessionSheet onClose={form.onClose} />;
+  return <DisputeForm key={key} owner={owner} {...form} />;
 }
 
 export default DisputeModal;

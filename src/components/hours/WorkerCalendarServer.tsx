@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useLatest } from '@/hooks/useLatest';
 import { useLivePages } from '@/hooks/useLivePages';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useHasToken } from '@/hooks/useSessionOwner';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import type { ServerMonthEntry } from '@/services/hours/workerCalendar';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
@@ -27,14 +28,14 @@ const PAGE_SIZE = 50;
 const NONE: never[] = [];
 
 interface WorkerCalendarServerProps {
-  sessionToken: string | null | undefined;
   monthKey: string;
+  enabled?: boolean;
   children(feed: WorkerCalendarFeed): ReactNode;
 }
 
-/** Follows one month on the server and hands it to its view. */
-export function WorkerCalendarServer({ sessionToken, monthKey, children }: WorkerCalendarServerProps) {
-  return children(useMonthFeed(sessionToken, monthKey));
+/** Follows one month of the signed-in worker on the server and hands it to its view. */
+export function WorkerCalendarServer({ monthKey, enabled = true, children }: WorkerCalendarServerProps) {
+  return children(useMonthFeed(monthKey, useHasToken() && enabled));
 }
 
 function codeOf(cause: unknown): string {
@@ -42,15 +43,11 @@ function codeOf(cause: unknown): string {
   return code ?? 'attendance_history_unavailable';
 }
 
-function useMonthFeed(sessionToken: string | null | undefined, monthKey: string): WorkerCalendarFeed {
-  const question = JSON.stringify([sessionToken, monthKey]);
-  const [failed, setFailed] = useState<{ question: string; code: string } | null>(null);
-  const failure = failed?.question === question ? failed.code : null;
-
-  // After a failure neither query is followed: a retry then asks the server, not the client's memory of its refusal.
-  const args = sessionToken && !failure ? { sessionToken, monthKey } : null;
+function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
+  const [tries, setTries] = useState(0);
+  const args = isAsked ? { monthKey } : null;
   const pages = useLivePages<ServerMonthEntry>('secureTimeEntries:getMyMonthEntriesPageForSession', args, PAGE_SIZE);
-  const payroll = useLiveQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args);
+  const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args, tries);
 
   const cause = pages.error?.cause ?? payroll.error;
   const latestCause = useLatest(cause);
@@ -60,10 +57,10 @@ function useMonthFeed(sessionToken: string | null | undefined, monthKey: string)
     attempt(() =>
       errorReportingService.captureException(latestCause.current as Error, { source: 'WorkerCalendarServer' }),
     );
-    setFailed({ question, code: codeOf(latestCause.current) });
-  }, [isRefused, latestCause, question]);
+  }, [isRefused, latestCause]);
 
-  const error = sessionToken ? (failure ?? (isRefused ? codeOf(cause) : null)) : SESSION_REQUIRED;
+  const refusal = isRefused ? codeOf(cause) : null;
+  const error = isAsked ? refusal : SESSION_REQUIRED;
   const { rows, isLoading, isLoadingMore, hasMore, loadMore, retry: restartPages } = pages;
   return useMemo(() => {
     const loading = !error && (isLoading || payroll.answer === undefined);
@@ -77,7 +74,7 @@ function useMonthFeed(sessionToken: string | null | undefined, monthKey: string)
       loadMore,
       retry() {
         restartPages();
-        setFailed(null);
+        setTries((count) => count + 1);
       },
     };
   }, [error, rows, isLoading, isLoadingMore, hasMore, payroll.answer, loadMore, restartPages]);

@@ -8,7 +8,6 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
@@ -26,7 +25,6 @@ export function CalendarScreen() {
 
 function CalendarAccount() {
   const { copy } = useMobileCopy();
-  const { sessionToken } = useSessionOwner();
   const isFocused = useIsScreenFocused();
   const currentMonth = monthOfDay(useRomaniaToday());
   const [monthKey, setMonthKey] = useState(currentMonth);
@@ -50,7 +48,7 @@ function CalendarAccount() {
         />
       </View>
       {isFocused && (
-        <WorkerCalendarServer key={monthKey} monthKey={monthKey} sessionToken={sessionToken}>
+        <WorkerCalendarServer key={monthKey} monthKey={monthKey}>
           {(feed) => <CalendarBody feed={feed} monthKey={monthKey} />}
         </WorkerCalendarServer>
       )}

@@ -12,9 +12,9 @@ interface RhythmProps extends Omit<RhythmInkCardProps, 'monthLedger' | 'monthCom
   localComplete: boolean;
 }
 
-export const HomeRhythmCard = memo(({ sessionToken, ...rhythm }: RhythmProps & { sessionToken: string | null }) => (
-  // Without a token the feed asks nothing, and the card stays the same one: its bars do not grow anew at each return.
-  <WorkerCalendarServer monthKey={monthOfDay(rhythm.todayKey)} sessionToken={rhythm.enabled ? sessionToken : null}>
+export const HomeRhythmCard = memo((rhythm: RhythmProps) => (
+  // Behind another screen the feed asks nothing, and the card stays the same one: its bars do not grow anew at each return.
+  <WorkerCalendarServer enabled={rhythm.enabled} monthKey={monthOfDay(rhythm.todayKey)}>
     {(feed) => <RhythmOfMonth {...rhythm} feed={feed} />}
   </WorkerCalendarServer>
 ));

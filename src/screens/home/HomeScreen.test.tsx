@@ -1,4 +1,5 @@
 import { act, screen, waitFor } from '@testing-library/react-native';
+import { router } from 'expo-router';
 import { Profiler } from 'react';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
@@ -176,6 +177,22 @@ test('pay, suspect days and what was put off belong to one worker', async () => 
   act(() => signInAs(BOGDAN));
   await screen.findByLabelText(/90h 0m aprobate pentru salariu/);
   expect(traces()).toHaveLength(1);
+});
+
+test('a renewed token changes and reads nothing, and every door still opens', async () => {
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 4)], nextCursor: null });
+  await showSignedIn(<HomeScreen />);
+  await screen.findByLabelText('ZI ÎNCHEIATĂ. Ore azi: 4h 0m');
+  await screen.findByLabelText(/90h 0m aprobate pentru salariu/);
+  await waitFor(() => expect(screen.queryByLabelText(/^Se încarcă/)).toBeNull());
+  const shown = screen.toJSON();
+  ledger.listAttendanceHistory.mockClear();
+  // The server has not answered under it yet.
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  expect(screen.toJSON()).toEqual(shown);
+  expect(ledger.listAttendanceHistory).not.toHaveBeenCalled();
+  await press('Toate mesajele');
+  expect(router.push).toHaveBeenLastCalledWith('/conversatii');
 });
 
 test('news that cannot be read is said to be so, and a retry that succeeds takes the notes away', async () => {

@@ -109,7 +109,6 @@ function HomeScreenContent() {
               localEntries={home.localEntries}
               onPress={openCalendar}
               reducedMotion={isStill}
-              sessionToken={home.sessionToken}
               todayKey={home.today}
               weekStats={weekStats}
               weekTotalLabel={formatHoursMinutes(weekStats.totalHours)}

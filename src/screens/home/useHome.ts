@@ -70,7 +70,6 @@ export function useHome() {
     readHistoryAgain: history.refresh,
     pay: useMonthPay(dashboard?.payroll),
     weekStats,
-    sessionToken: owner.sessionToken,
     localEntries,
     recordedVisits: history.available && !history.loaded ? null : localEntries,
     localComplete: localCoverage === 'complete',

@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react';
-import { ErrorBoundary } from '@/components/ErrorBoundary';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { AttendanceLoadFailure } from './AttendanceLoadFailure';
 
 /** The tab is loaded with the shell: a part of it that cannot be loaded must not take the other tabs along. */
@@ -16,12 +15,10 @@ function loadContent(): ComponentType | undefined {
 const PontajScreenContent = loadContent();
 
 export function PontajScreen() {
-  const { companyId, workerId, sessionGeneration } = useSessionOwner();
   if (!PontajScreenContent) return <AttendanceLoadFailure />;
-  // Each sign-in gets a screen of its own: nothing that was read for one worker is left for the next.
   return (
-    <ErrorBoundary key={`${companyId}:${workerId}:${sessionGeneration}`}>
+    <WorkerErrorBoundary>
       <PontajScreenContent />
-    </ErrorBoundary>
+    </WorkerErrorBoundary>
   );
 }

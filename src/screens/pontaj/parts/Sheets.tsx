@@ -11,7 +11,7 @@ import type { PontajScreenState } from '../state/usePontajScreen';
 /** What lies over the attendance screen. */
 export function Sheets({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { companyId, workerId, sessionToken } = useSessionOwner();
+  const { companyId, workerId } = useSessionOwner();
   const { actions, tracking, assignmentScope, availableProject, receipt } = screen;
   const sites = getPontajManualRescueProjects(screen.candidates, screen.owner, assignmentScope).map((site) => ({
     ...site,
@@ -48,7 +48,6 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
           projectId={disputed?.projectId}
           projectName={disputed?.projectName}
           projects={screen.projects.map((project) => ({ _id: projectIdOf(project) ?? '', name: project.name }))}
-          sessionToken={sessionToken}
           weekEntries={tracking.weekEntries}
           workerId={workerId}
         />
