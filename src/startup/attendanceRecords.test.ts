@@ -42,9 +42,9 @@ async function shownEntries() {
 
 test('the phone keeps the official entries under a renewed token and the next sign-in, and up to date after a correction by the office', async () => {
   const engine = createEngine();
-  const first = await signIn();
+  await signIn();
   expect(await shownEntries()).toMatchObject({ rows: [], complete: false });
-  const pulled = await engine.pullOfficialAttendanceChanges(first);
+  const pulled = await engine.pullOfficialAttendanceChanges();
   expect(pulled.complete).toBe(true);
   expect(pulled.rows).toBeGreaterThan(0);
   const before = await shownEntries();
@@ -52,11 +52,11 @@ test('the phone keeps the official entries under a renewed token and the next si
 
   useAuthStore.setState({ sessionToken: 'renewed' });
   expect(await shownEntries()).toEqual(before);
-  const second = await signIn();
+  await signIn();
   expect(await shownEntries()).toEqual(before);
   const entry = before.rows[0]!;
   backend().controls.correctEntry({ entryId: entry._id, checkOut: Number(entry.checkIn) + HOUR });
-  expect(await engine.pullOfficialAttendanceChanges(second)).toMatchObject({ pages: 1, rows: 1, complete: true });
+  expect(await engine.pullOfficialAttendanceChanges()).toMatchObject({ pages: 1, rows: 1, complete: true });
   const after = await shownEntries();
   expect(after.rows).toHaveLength(before.rows.length);
   expect(after.rows.find(({ _id }) => _id === entry._id)).toMatchObject({ hoursWorked: 1 });
@@ -69,7 +69,7 @@ test.each([
   ],
   ['taken it back', (entryId: string) => backend().controls.withdrawEntry({ entryId })],
 ])('a forgotten visit waits on the phone until the office has %s', async (_, decide) => {
-  const sessionToken = await signIn();
+  await signIn();
   const checkIn = clock.now() - 20 * HOUR;
   await recordVisit({ checkIn, checkOut: null });
   const [visit] = await offlineV2Store.listOpenCanonicalSessions(COMPANY, ION);
@@ -77,7 +77,7 @@ test.each([
   await engine.updateLocalTimeEntry(visit!.entryId, clock.now());
   await engine.pushOfflineV2Outbox();
   const waiting = async () => {
-    await engine.pullOfficialAttendanceChanges(sessionToken);
+    await engine.pullOfficialAttendanceChanges();
     return engine.getAttendanceReviewCount();
   };
   expect(await waiting()).toBe(1);
@@ -104,11 +104,11 @@ test.each<[string, (came: number, left: number) => void, isToldBefore: boolean]>
   ['heard the same from the kiosk', tellByKiosk, false],
   ['heard it, and had before', tellByKiosk, true],
 ])('hours that nothing proves wait on the phone until the office has %s', async (_, settle, isToldBefore) => {
-  const sessionToken = await signIn();
+  await signIn();
   const [came, left] = [clock.now() - 30 * HOUR, clock.now() - 22 * HOUR];
   const engine = createEngine();
   const waiting = async () => {
-    await engine.pullOfficialAttendanceChanges(sessionToken);
+    await engine.pullOfficialAttendanceChanges();
     return engine.getAttendanceReviewCount();
   };
   if (isToldBefore) settle(came, left);
@@ -121,13 +121,13 @@ test.each<[string, (came: number, left: number) => void, isToldBefore: boolean]>
 });
 
 test('the phone knows that the office has taken a visit back', async () => {
-  const sessionToken = await signIn();
+  await signIn();
   const checkIn = clock.now() - 2 * HOUR;
   await recordVisit({ checkIn, checkOut: clock.now() - HOUR });
   const engine = createEngine();
   await engine.pushOfflineV2Outbox();
   const isWithdrawn = async () => {
-    await engine.pullOfficialAttendanceChanges(sessionToken);
+    await engine.pullOfficialAttendanceChanges();
     const owner = { companyId: COMPANY, workerId: ION };
     return (await offlineV2Store.getLatestAttendanceHistoryEntry(owner))?.isWithdrawn;
   };
@@ -155,7 +155,7 @@ test('what a person decides of a visit settles it on the phone', async () => {
   const row = async () => (await outboxRows()).map(({ state, errorCode }) => `${state} ${errorCode}`);
   expect(await row()).toEqual(['dead_letter open_entry_conflict']);
 
-  const look = () => engine.pullAttendanceReviewResolutions(sessionToken, 'session');
+  const look = () => engine.pullAttendanceReviewResolutions('session');
   expect(await look()).toBe(0);
   expect(await look()).toBe(0);
   const [review] = backend().controls.listReviews();

@@ -43,10 +43,10 @@ test.each([
 test.each([
   [' Manual ', 'manual'],
   ['attendance_core_native_commit', 'mobile'],
-  ['kiosk', 'app'],
-  [7, 'app'],
+  ['kiosk', 'mobile'],
+  [7, 'mobile'],
 ])('the source %j is sent as %s', (source, sent) => {
-  expect(normalizeServerTimeEntrySource(source, 'app')).toBe(sent);
+  expect(normalizeServerTimeEntrySource(source)).toBe(sent);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import type { CriticalUnsyncedSummary } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { isCriticalRow } from './legacyQueue/rows';
 import { readExpiredTokenQueue } from './legacyQueue/storedLists';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -10,7 +11,7 @@ import { recount } from './pendingCounts';
 import { readableLedger } from './readableLedger';
 import { safeMessageOf } from './reporting';
 import { readFailedNativeTransition } from './reviewItems/nativeFailure';
-import { normalizeWorkerScopeId, readSessionToken } from './session';
+import { normalizeWorkerScopeId } from './session';
 import type { SyncResult } from './syncResult';
 import { withBoundedTimeout } from './timing';
 
@@ -44,7 +45,7 @@ export async function forceSyncOnce(engine: OfflineSyncService): Promise<SyncRes
     () => engine.recoverStuckProcessingItems('sync', true),
     () => engine.replayDeadLetterItems(MAX_REPLAYED_ITEMS),
     () => engine.replayOfflineV2DeadLetter(MAX_REPLAYED_ITEMS),
-    async () => readSessionToken() && engine.processExpiredTokenQueue(),
+    async () => captureSession().token() && engine.processExpiredTokenQueue(),
   ];
   if (engine.status.isOnline) {
     for (const replay of secondChances) await replay().catch(() => undefined);

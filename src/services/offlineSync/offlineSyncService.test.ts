@@ -1,4 +1,6 @@
 import { clock } from '#platform/clock';
+import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { classifySyncOutcome, OfflineSyncService, recordSidecarError, retryWithBackoff } from './offlineSyncService';
 
 test('listeners get copies, and one that fails does not silence the others', () => {
@@ -41,15 +43,24 @@ test('a pass that lost the lock cannot release that of a later one', () => {
   now.mockRestore();
 });
 
-test('a session error waits for somebody to tell, and is told once', () => {
-  const engine = new OfflineSyncService();
-  const tell = jest.fn();
-  engine.notifySessionError();
-  engine.setOnSessionError(null);
-  engine.setOnSessionError(tell);
-  engine.setOnSessionError(tell);
-  expect(tell).toHaveBeenCalledTimes(1);
-});
+test.each([
+  [1, 'goes on under a renewed token', { sessionToken: 'renewed' }],
+  [0, 'has signed in again', { sessionGeneration: 2 }],
+  [0, 'has left the phone to a colleague', { workerId: 'ion' }],
+])(
+  'that a session was refused waits for somebody to tell, and is told %i times where its worker %s',
+  (times, _, change) => {
+    const engine = new OfflineSyncService();
+    const tell = jest.fn();
+    useAuthStore.setState({ workerId: 'ana', sessionGeneration: 1, sessionToken: 'first' });
+    engine.notifySessionError(captureSession());
+    useAuthStore.setState(change);
+    engine.setOnSessionError(null);
+    engine.setOnSessionError(tell);
+    engine.setOnSessionError(tell);
+    expect(tell).toHaveBeenCalledTimes(times);
+  },
+);
 
 test('local locks are handed on in turn, and whoever waits too long gives up', async () => {
   const setTimer = clock.setTimeout;

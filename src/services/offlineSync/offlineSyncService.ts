@@ -50,12 +50,11 @@ import * as openSession from './openSession';
 import * as outboxDrain from './outboxDrain';
 import { pushPreparedOfflineV2ReceiptBatch } from './outboxDrain/batchPush';
 import { prepareOfflineV2ReceiptItem } from './outboxDrain/preparation';
-import { refreshSessionTokenForReceiptRetry, sendAttendanceReceiptOperations } from './outboxDrain/receiptSend';
+import { sendAttendanceReceiptOperations } from './outboxDrain/receiptSend';
 import { pushOfflineV2Item, pushOfflineV2ItemViaReceipt } from './outboxDrain/singlePush';
 import { sync } from './pass';
 import { type Recounts, updatePendingCounts } from './pendingCounts';
 import { pullData } from './pull';
-import * as bootstrap from './pull/bootstrap';
 import { pullOfficialAttendanceChanges } from './pull/officialAttendance';
 import { pullAttendanceReviewResolutions } from './pull/reviewResolutions';
 import * as receiptWire from './receiptWire';
@@ -156,7 +155,8 @@ export class OfflineSyncService {
   /** A recount that ends after a later one tells nothing new. */
   readonly recounts: Recounts = { started: 0, shown: 0, settled: null };
   onSessionErrorCallback: (() => void) | null = null;
-  pendingSessionErrorNotification = false;
+  /** The server took nothing under it, and nobody has been told yet. */
+  refusedSession: CapturedSession | null = null;
   onComplianceAlertsCallback: ((alerts: ComplianceAlert[]) => void) | null = null;
   pendingComplianceAlerts: ComplianceAlert[] = [];
   syncPhase: status.SyncPhase = 'steady';
@@ -234,8 +234,7 @@ export class OfflineSyncService {
   readonly pushPreparedOfflineV2ReceiptBatch = this.bind(pushPreparedOfflineV2ReceiptBatch);
   readonly pushOfflineV2Item = this.bind(pushOfflineV2Item);
   readonly pushOfflineV2ItemViaReceipt = this.bind(pushOfflineV2ItemViaReceipt);
-  readonly sendAttendanceReceiptOperations = this.bind(sendAttendanceReceiptOperations);
-  readonly refreshSessionTokenForReceiptRetry = refreshSessionTokenForReceiptRetry;
+  readonly sendAttendanceReceiptOperations = sendAttendanceReceiptOperations;
   readonly captureAuthTransition = this.bind(telemetry.captureAuthTransition);
   readonly captureServerVisibleTransitionEvidence = this.bind(telemetry.captureServerVisibleTransitionEvidence);
 
@@ -305,7 +304,7 @@ export class OfflineSyncService {
   readonly isWorkerCheckedIn = this.bind(openSession.isWorkerCheckedIn);
   readonly hasActiveSessionFromStoredPointer = openSession.hasActiveSessionFromStoredPointer;
   readonly tryServerCheckOut = this.bind(openSession.tryServerCheckOut);
-  readonly sendSessionHeartbeat = this.bind(openSession.sendSessionHeartbeat);
+  readonly sendSessionHeartbeat = openSession.sendSessionHeartbeat;
   readonly setCompanyId = openSession.setCompanyId;
 
   // Counts, notices and work that needs people: offlineSync/pendingCounts, complianceAlerts, reviewItems, forcedSync
@@ -365,10 +364,6 @@ export class OfflineSyncService {
   readonly pullData = this.bind(pullData);
   readonly pullOfficialAttendanceChanges = this.bind(pullOfficialAttendanceChanges);
   readonly pullAttendanceReviewResolutions = this.bind(pullAttendanceReviewResolutions);
-  readonly getMobileBootstrapPullCacheKey = bootstrap.getMobileBootstrapPullCacheKey;
-  readonly getKnownMobileBootstrapPullRevisions = bootstrap.getKnownMobileBootstrapPullRevisions;
-  readonly clearMobileBootstrapPullCache = bootstrap.clearMobileBootstrapPullCache;
-  readonly resolveMobileBootstrapPullResponse = bootstrap.resolveMobileBootstrapPullResponse;
 }
 
 export const offlineSyncService = new OfflineSyncService();

@@ -1,13 +1,13 @@
 import { keyValue } from '#platform/keyValue';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { requestNativeAuthoritySync } from '@/services/attendanceCore/authoritySubmit';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import { captureSession } from '@/store/signedIn';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
 import { offlineSyncPartner } from './partners';
 import { isUsableConvexTimeEntryId } from './serverTimeEntries';
-import { readSessionToken } from './session';
 import { retryWithBackoff, withTimeout } from './timing';
 
 const COMPANY_KEY = '@user_company_id';
@@ -38,15 +38,12 @@ export async function hasActiveSessionFromStoredPointer(workerId: string): Promi
 }
 
 /** Tells the server that the worker's open visits go on. Never rejects. */
-export async function sendSessionHeartbeat(engine: OfflineSyncService): Promise<void> {
+export async function sendSessionHeartbeat(): Promise<void> {
   try {
     for (const { worker_id, convex_id: entryId } of await offlineSyncPartner('offlineDb').getOpenTimeEntries()) {
-      const sessionToken = readSessionToken();
-      if (!sessionToken) return;
-      if (worker_id !== engine.getAuthenticatedWorkerId() || !isUsableConvexTimeEntryId(entryId)) continue;
-      await withTimeout(convex.mutation('timeEntries:sessionHeartbeat', { sessionToken, entryId })).catch(
-        () => undefined,
-      );
+      const session = captureSession();
+      if (worker_id !== session.workerId || !isUsableConvexTimeEntryId(entryId)) continue;
+      await withTimeout(callAs(session, 'timeEntries:sessionHeartbeat', { entryId })).catch(() => undefined);
     }
   } catch {
     // The next pass sends the next one.

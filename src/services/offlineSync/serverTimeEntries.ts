@@ -22,7 +22,6 @@ export const WORDS_THAT_ARE_NO_ID: readonly unknown[] = [
 ];
 
 const SERVER_SOURCES = ['manual', 'auto', 'app', 'mobile', 'web'];
-const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];
 
 /** Whether the text can be the server's own id of a time entry. */
 export function isUsableConvexTimeEntryId(candidate: unknown): candidate is string {
@@ -35,10 +34,9 @@ export function isUsableConvexTimeEntryId(candidate: unknown): candidate is stri
 }
 
 /** The word by which the server knows where an entry came from. */
-export function normalizeServerTimeEntrySource(source: unknown, fallback = 'mobile'): string {
+export function normalizeServerTimeEntrySource(source: unknown): string {
   const word = typeof source === 'string' ? source.trim().toLowerCase() : '';
-  if (SERVER_SOURCES.includes(word)) return word;
-  return NATIVE_SOURCE_PREFIXES.some((prefix) => word.startsWith(prefix)) ? 'mobile' : fallback;
+  return SERVER_SOURCES.includes(word) ? word : 'mobile';
 }
 
 /** "latitude,longitude", also from the JSON form that earlier versions stored; any other text stays as it is. */

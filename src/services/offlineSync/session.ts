@@ -1,4 +1,4 @@
-import { captureSession, hasUsableSession } from '@/store/signedIn';
+import { type CapturedSession, captureSession, hasUsableSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -47,12 +47,19 @@ export function hasUsableServerSession(): boolean {
 
 export function setOnSessionError(engine: OfflineSyncService, callback: (() => void) | null): void {
   engine.onSessionErrorCallback = callback;
-  if (callback && engine.pendingSessionErrorNotification) engine.notifySessionError();
+  tellOfRefusedSession(engine);
 }
 
-/** Without anybody to tell, the error waits for the next one who asks to be told. */
-export function notifySessionError(engine: OfflineSyncService): void {
-  const callback = engine.onSessionErrorCallback;
-  engine.pendingSessionErrorNotification = !callback;
-  callback?.();
+/** Without anybody to tell, it waits for the next one who asks to be told. */
+export function notifySessionError(engine: OfflineSyncService, session: CapturedSession): void {
+  engine.refusedSession = session;
+  tellOfRefusedSession(engine);
+}
+
+/** Whoever has signed in since has nothing to do with it. */
+function tellOfRefusedSession(engine: OfflineSyncService): void {
+  const { onSessionErrorCallback: tell, refusedSession } = engine;
+  if (!tell || !refusedSession) return;
+  engine.refusedSession = null;
+  if (refusedSession.isCurrent()) tell();
 }

@@ -214,7 +214,7 @@ export function destroy(engine: OfflineSyncService): void {
   engine.forceSyncInFlight = null;
   engine.onComplianceAlertsCallback = null;
   engine.onSessionErrorCallback = null;
-  engine.pendingSessionErrorNotification = false;
+  engine.refusedSession = null;
   engine.lastNetworkClass = 'unknown';
   clearBootstrapCache();
   forgetEvidenceScans(engine);

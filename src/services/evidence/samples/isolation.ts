@@ -123,7 +123,7 @@ export async function syncSamplesWithIsolation<Row>(
     } else if (route.to === 'end') {
       if (route.isSessionError) {
         await engine.captureAuthTransition('session_error_sample_sync', { channel, batchSize });
-        engine.notifySessionError();
+        engine.notifySessionError(pass.auth);
       }
       return end(route.reason);
     } else if (route.to === 'split') {

@@ -154,7 +154,7 @@ test('what meets an ended session waits for its worker, check-ins and check-outs
   const onSessionError = jest.fn();
   engine.setOnSessionError(onSessionError);
   const visits = [await recordVisit(), await recordVisit()].map(({ id: _, ...visit }) => visit);
-  backend().controls.revokeSession({ workerId: ION });
+  backend().controls.expireSession({ workerId: ION });
   expect(await pass()).toEqual({ pushed: 0, errors: [] });
   expect(onSessionError).toHaveBeenCalled();
   expect(await offlineDb.getSyncQueueDebug()).toEqual([]);

@@ -1,5 +1,6 @@
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { inferSyncTelemetryErrorCode } from '../errors';
@@ -7,7 +8,7 @@ import type { OfflineSyncService } from '../offlineSyncService';
 import { offlineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
 import { callServer } from '../serverCall';
-import { currentOwner, failWith, type ItemPush, type QueueOwner, tokenFor } from './pushContext';
+import { failWith, type ItemPush } from './pushContext';
 import { attachOperationMetadata, getOperationTypeForQueueItem } from './rows';
 import { normalizeTimeEntryData } from './timeEntryPayload';
 import { pushCheckIn, pushCheckOut } from './withoutCore/attendancePush';
@@ -31,9 +32,9 @@ const NATIVE_RECEIPT_REQUIRED = 'legacy_queue_requires_native_receipt';
 export async function pushSingleItem(
   engine: OfflineSyncService,
   item: SyncQueueItem,
-  owner: QueueOwner = currentOwner(engine),
+  session = captureSession(),
 ): Promise<boolean> {
-  const push: ItemPush = { engine, item, owner, payload: await readPayload(item) };
+  const push: ItemPush = { engine, item, session, payload: await readPayload(item) };
   emitStage(push, 'sync_item_attempt', 'info', { retries: item.retries });
   try {
     const send = findRoad(push);
@@ -77,9 +78,9 @@ async function refuseForNativeCore(push: ItemPush): Promise<void> {
   await failWith(push, `SYNC_RECEIPT_PERMANENT:${NATIVE_RECEIPT_REQUIRED}`);
 }
 
-async function pushDailyLog(push: ItemPush): Promise<void> {
-  const { project_id, date, weather, temperature, notes, work_description, issues } = push.payload;
-  await callServer('dailyLogs:create', {
+async function pushDailyLog({ session, payload }: ItemPush): Promise<void> {
+  const { project_id, date, weather, temperature, notes, work_description, issues } = payload;
+  await callServer(session, 'dailyLogs:create', {
     projectId: project_id,
     date,
     weather,
@@ -87,7 +88,6 @@ async function pushDailyLog(push: ItemPush): Promise<void> {
     notes,
     workDescription: work_description,
     issues,
-    sessionToken: tokenFor(push),
   });
 }
 

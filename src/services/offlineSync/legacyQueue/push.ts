@@ -1,7 +1,7 @@
 import { redactSecretsInString } from '@/config/redaction';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
 import { countsUnjudged, isNetworkLoss } from '@/services/foundation/callFailure';
-import { isSignedIn, maySend } from '@/store/signedIn';
+import { type CapturedSession, captureSession, maySend } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { CheckOutRetryError, MutationTimeoutError } from '../errors';
@@ -11,7 +11,6 @@ import { messageOf } from '../reporting';
 import { meaningOf } from '../serverAnswers';
 import type { SyncPhase } from '../status';
 import { isSyncQueuePermanentFailure } from './deadLetters';
-import { currentOwner, notifySessionErrorOf, type QueueOwner } from './pushContext';
 import { getSyncQueueItemCompanyId, getSyncQueueItemWorkerId, isCriticalRow } from './rows';
 
 export interface LegacyPushResult {
@@ -21,7 +20,7 @@ export interface LegacyPushResult {
 
 interface Batch {
   engine: OfflineSyncService;
-  owner: QueueOwner;
+  session: CapturedSession;
   items: SyncQueueItem[];
   result: LegacyPushResult;
   /** What the server failed on without a word about the row. */
@@ -41,13 +40,13 @@ export async function pushChanges(engine: OfflineSyncService): Promise<LegacyPus
   const result: LegacyPushResult = { pushed: 0, errors: [] };
   try {
     const rows = await offlineSyncPartner('offlineDb').getPendingSyncItems();
-    const owner = currentOwner(engine);
+    const session = captureSession();
     await flagUnprovableRows(rows, result);
-    const { replayableItems } = engine.partitionSyncQueueItemsByWorker(rows, owner.workerId, owner.companyId);
+    const { replayableItems } = engine.partitionSyncQueueItemsByWorker(rows, session.workerId, session.companyId);
     const items = replayableItems
       .sort((one, other) => priorityOf(one) - priorityOf(other) || one.id - other.id)
       .slice(0, BATCH_LIMITS[engine.syncPhase]);
-    await sendBatch({ engine, owner, items, result, unjudged: [] });
+    await sendBatch({ engine, session, items, result, unjudged: [] });
   } catch {
     result.errors.push('Failed to get pending items');
   }
@@ -83,9 +82,9 @@ function findScopeProblem(item: SyncQueueItem): string | null {
 }
 
 async function sendBatch(batch: Batch): Promise<void> {
-  const { owner, items, result, unjudged } = batch;
+  const { session, items, result, unjudged } = batch;
   for (const [index, item] of items.entries()) {
-    if (!maySend(owner, { evenWhenEnded: true })) break;
+    if (!maySend(session, { evenWhenEnded: true })) break;
     try {
       await sendRow(batch, item);
     } catch (error) {
@@ -99,7 +98,7 @@ async function sendBatch(batch: Batch): Promise<void> {
 }
 
 /** An entry that is just being recorded must not be sent half-written. */
-async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): Promise<void> {
+async function sendRow({ engine, session, result }: Batch, item: SyncQueueItem): Promise<void> {
   const { id, table_name: tableName } = item;
   const isAttendance = tableName === 'time_entries';
   if (isAttendance && !(await engine.acquireTimeEntryMutex())) {
@@ -110,7 +109,7 @@ async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): P
   try {
     const offlineDb = offlineSyncPartner('offlineDb');
     await offlineDb.markSyncItemProcessing(id);
-    const isSent = await engine.pushSingleItem(item, owner);
+    const isSent = await engine.pushSingleItem(item, session);
     if (!isSent && isCriticalRow(item)) {
       await engine.moveSyncQueueItemsToDeadLetter([item], 'unsupported_queue_item');
       return;
@@ -124,13 +123,13 @@ async function sendRow({ engine, owner, result }: Batch, item: SyncQueueItem): P
 
 /** False when the rows after this one must wait, too. */
 async function settleFailure(batch: Batch, index: number, error: unknown): Promise<boolean> {
-  const { engine, owner, items, result, unjudged } = batch;
+  const { engine, session, items, result, unjudged } = batch;
   const offlineDb = offlineSyncPartner('offlineDb');
   const { id, retries, table_name, record_id } = items[index]!;
   const meaning = meaningOf(error);
   // Unless it is marked, the row stays as one that is being sent, and is given back to the queue some minutes later.
   await offlineDb.recoverProcessingItems();
-  if (!isSignedIn(owner)) return false;
+  if (!session.isCurrent()) return false;
   if (error instanceof CheckOutRetryError || error instanceof MutationTimeoutError) return true;
   if (meaning === 'session_ended') {
     const unsent = items.slice(index);
@@ -139,7 +138,7 @@ async function settleFailure(batch: Batch, index: number, error: unknown): Promi
       movedToExpiredQueue: unsent.length,
       pendingBatchSize: items.length,
     });
-    notifySessionErrorOf(engine, owner);
+    engine.notifySessionError(session);
     return false;
   }
   const message = redactSecretsInString(messageOf(error));

@@ -1,6 +1,7 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { captureSession } from '@/store/signedIn';
 import { OfflineSyncService } from '../offlineSyncService';
 import { sendInBatches } from './batchPhase';
 import type { ReceiptBatchRowOutcome } from './batchPush';
@@ -49,7 +50,14 @@ async function send(kinds: Kind[]) {
   const result = { pushed: 0, errors: [], checkoutObserved: false };
   const sent = await sendInBatches(
     engine,
-    { store: store as unknown as OfflineV2Store, ...OWNER, result, kioskOnly: false, unsent: new Set() },
+    {
+      store: store as unknown as OfflineV2Store,
+      session: captureSession(),
+      ...OWNER,
+      result,
+      kioskOnly: false,
+      unsent: new Set(),
+    },
     rows,
   );
   return { batches, sent: [...sent], claims, released, stranded, pushed: result.pushed };

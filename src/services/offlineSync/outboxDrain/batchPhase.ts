@@ -2,7 +2,6 @@ import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
-import { readSessionToken } from '../session';
 import type { ReceiptBatchRowOutcome } from './batchPush';
 import { type Drain, mayGoOn } from './drain';
 import { firstTryOf, waitsForReceiptIngest } from './failureRoutes';
@@ -28,10 +27,8 @@ export async function sendInBatches(
 ): Promise<Set<string>> {
   const sent = new Set<string>();
   const stranded = new Set<string>();
-  // Together, in one moment: the token is that of the owner with whom every row is compared.
-  const sessionToken = readSessionToken();
-  const authContext = engine.resolveCriticalTelemetryContext();
-  if (!sessionToken || rows.length < MIN_BATCH) return sent;
+  const { session } = drain;
+  if (session.token() === null || rows.length < MIN_BATCH) return sent;
 
   const collectRun = async (start: number): Promise<Run> => {
     const prepared: PreparedOfflineV2ReceiptItem[] = [];
@@ -41,7 +38,7 @@ export async function sendInBatches(
       if (stranded.has(item.outboxId)) continue;
       if (waitsForReceiptIngest(item) || followsUnsentVisit(drain.unsent, item)) break;
       const next = await engine
-        .prepareOfflineV2ReceiptItem({ item, sessionToken, authContext, offlineV2Store: drain.store })
+        .prepareOfflineV2ReceiptItem({ item, session, offlineV2Store: drain.store })
         .catch(() => null);
       if (!next) break;
       if ('stranded' in next) {
@@ -57,7 +54,7 @@ export async function sendInBatches(
   for (let start = 0; start < rows.length && mayGoOn(engine, drain); ) {
     const { prepared, end } = await collectRun(start);
     const isBatch = prepared.length >= MIN_BATCH;
-    if (isBatch) await sendRun(engine, drain, prepared, sessionToken, sent);
+    if (isBatch) await sendRun(engine, drain, prepared, sent);
     const next = isBatch ? end : start + 1;
     // Those that go alone go after all batches, and no later visit may get ahead of them.
     for (const item of rows.slice(start, next)) {
@@ -72,7 +69,6 @@ async function sendRun(
   engine: OfflineSyncService,
   drain: Drain,
   run: PreparedOfflineV2ReceiptItem[],
-  sessionToken: string,
   sent: Set<string>,
 ): Promise<void> {
   const items = run.map(({ item }) => item);
@@ -100,7 +96,7 @@ async function sendRun(
     for (const { outboxId } of items) sent.add(outboxId);
     const outcomes = await engine.pushPreparedOfflineV2ReceiptBatch({
       preparedItems: run,
-      sessionToken,
+      session: drain.session,
       effectiveCompanyId: run[0]!.effectiveCompanyId,
     });
     if (!outcomes?.size) {

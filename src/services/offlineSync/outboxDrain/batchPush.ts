@@ -1,3 +1,4 @@
+import type { CapturedSession } from '@/store/signedIn';
 import { MutationTimeoutError, UnansweredError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
@@ -17,16 +18,16 @@ export async function pushPreparedOfflineV2ReceiptBatch(
   engine: OfflineSyncService,
   {
     preparedItems,
-    sessionToken,
+    session,
     effectiveCompanyId,
-  }: { preparedItems: PreparedOfflineV2ReceiptItem[]; sessionToken: string; effectiveCompanyId: string },
+  }: { preparedItems: PreparedOfflineV2ReceiptItem[]; session: CapturedSession; effectiveCompanyId: string },
 ): Promise<Map<string, ReceiptBatchRowOutcome> | null> {
   const outcomes = new Map<string, ReceiptBatchRowOutcome>();
   if (preparedItems.length < 2) return outcomes;
   try {
     const reply = await engine.sendAttendanceReceiptOperations({
       operations: preparedItems.map(({ operation }) => operation),
-      sessionToken,
+      session,
       companyId: effectiveCompanyId,
       retrying: preparedItems.some(({ item }) => item.retryCount > 0),
     });

@@ -1,5 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
-import { isSignedIn } from '@/store/signedIn';
+import { type CapturedSession, isSignedIn } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -21,7 +21,7 @@ export interface DirectCall {
   /** What was captured, in the server's time. */
   corrected: PlainRecord;
   outbound: OutboundReceiptPayload;
-  sessionToken: string | null;
+  session: CapturedSession;
   workerId: string;
   companyId: string;
 }
@@ -31,11 +31,10 @@ function text(value: unknown): string | undefined {
 }
 
 /** What a check-in and a check-out both say. */
-function visitArguments({ item, outbound: { payload }, sessionToken, companyId }: DirectCall): PlainRecord {
+function visitArguments({ item, outbound: { payload }, companyId }: DirectCall): PlainRecord {
   return {
     companyId: companyId || undefined,
     notes: text(payload.notes),
-    sessionToken: sessionToken ?? undefined,
     idempotencyKey: item.idempotencyKey,
     operationId: item.operationId,
     mobileSessionId: item.sessionId || text(payload.sessionId),
@@ -45,13 +44,13 @@ function visitArguments({ item, outbound: { payload }, sessionToken, companyId }
 }
 
 export async function checkOutDirectly(engine: OfflineSyncService, direct: DirectCall): Promise<OfflineV2PushResult> {
-  const { item, corrected, outbound, workerId } = direct;
+  const { item, corrected, outbound, session, workerId } = direct;
   const { payload } = outbound;
   const offlineV2Store = requireOfflineV2Store(engine);
   const { serverEntryId } = await resolveTrustedCheckoutServerEntryAnchor({ item, payload: corrected, offlineV2Store });
   if (!isUsableConvexTimeEntryId(serverEntryId)) throw new Error('SYNC_RETRY:empty_server_lookup_for_checkout');
 
-  const answer = await callServer('timeEntries:checkOut', {
+  const answer = await callServer(session, 'timeEntries:checkOut', {
     ...visitArguments(direct),
     id: serverEntryId,
     location: normalizeLocationString(text(payload.location_check_out)),
@@ -70,11 +69,11 @@ export async function checkOutDirectly(engine: OfflineSyncService, direct: Direc
 }
 
 export async function checkInDirectly(engine: OfflineSyncService, direct: DirectCall): Promise<OfflineV2PushResult> {
-  const { item, outbound, workerId } = direct;
+  const { item, outbound, session, workerId } = direct;
   const { payload, projectId } = outbound;
   if (!projectId) throw new Error('SYNC_RETRY:missing_canonical_project_id_for_checkin');
 
-  const answer = await callServer('timeEntries:checkIn', {
+  const answer = await callServer(session, 'timeEntries:checkIn', {
     ...visitArguments(direct),
     workerId,
     projectId,

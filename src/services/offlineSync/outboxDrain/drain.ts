@@ -1,5 +1,5 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
-import { maySend } from '@/store/signedIn';
+import { type CapturedSession, maySend } from '@/store/signedIn';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 
@@ -14,6 +14,7 @@ export interface OfflineV2DrainResult {
 /** One call of the drain: whose rows it sends, and what came of them so far. */
 export interface Drain {
   store: OfflineV2Store;
+  session: CapturedSession;
   companyId: string;
   workerId: string;
   /** The worker is not signed in: only what the kiosk recorded goes, under the session of its keeper. */

@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { redactSecretsInString } from '@/config/redaction';
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { SessionLeft } from '@/services/foundation/callAs';
 import { phoneTime } from '@/utils/time';
 import { inferSyncTelemetryErrorCode, MutationTimeoutError, UnansweredError } from '../errors';
 import { isVersionTooOld, type Meaning, meaningOf, SendFailure, VERSION_TOO_OLD } from '../serverAnswers';
@@ -174,9 +175,9 @@ function failureOf(row: OutboxRowV2, error: unknown, isOwnerAway: boolean): Fail
 /** Whose row it is comes before everything that the server may have said of it. */
 function routeOf(failure: Failure): FailureRoute {
   const problem = SCOPE_PROBLEMS.find(([scope]) => failure.message.startsWith(`SYNC_SCOPE:${scope}_`));
-  if (!problem) return ROUTES[meaningOf(failure.error)](failure);
   // The phone changed hands while the row was on its way. That is no fault of the row, which waits for its owner.
-  if (failure.isOwnerAway) return waitForOwner(failure);
+  if (problem ? failure.isOwnerAway : failure.error instanceof SessionLeft) return waitForOwner(failure);
+  if (!problem) return ROUTES[meaningOf(failure.error)](failure);
   const [, name, reasonCode] = problem;
   return giveUp(failure, `DLQ ${name}`, reasonCode, false);
 }

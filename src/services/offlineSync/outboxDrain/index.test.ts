@@ -160,21 +160,33 @@ test('when the session has ended, everything waits for the next sign-in, and nob
   const visits = await recordDay(2);
   backend().controls.revokeSession({ workerId: ION });
   const engine = createEngine();
-  const onSessionError = jest.fn();
-  engine.setOnSessionError(onSessionError);
   replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
   const { pushed, errors } = await engine.pushOfflineV2Outbox();
   expect({ pushed, errors }).toEqual({
     pushed: 0,
     errors: [expect.stringMatching('OfflineV2 blocked auth for outbox_')],
   });
-  expect(onSessionError).toHaveBeenCalledTimes(1);
   expect(await drainUntilQuiet(engine)).toBe(0);
   expect((await outboxRows()).map(({ state }) => state)).toEqual(['blocked_auth', ...Array(3).fill('pending')]);
   expect(JSON.stringify(await outboxRows())).not.toContain(token);
   await signIn(ION);
   expect(await drainUntilQuiet(engine)).toBe(4);
   expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test.each([
+  ['he is', ION, 1],
+  ['but nobody who signs in after him', ANDREI, 0],
+])('a worker whose session has expired is told so: %s', async (_, next, times) => {
+  await signIn(ION);
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  backend().controls.expireSession({ workerId: ION });
+  const engine = createEngine();
+  expect((await engine.pushOfflineV2Outbox()).errors).toHaveLength(1);
+  if (next !== ION) await signIn(next);
+  const onSessionError = jest.fn();
+  engine.setOnSessionError(onSessionError);
+  expect(onSessionError).toHaveBeenCalledTimes(times);
 });
 
 test('another sign-in during the sending takes no row along, and each worker later sends their own', async () => {

@@ -1,11 +1,11 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { listKioskBacklog } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
 import type { HeldRow } from '../replayOrder';
 import { logRuntimeEvent, safeMessageOf } from '../reporting';
-import { readSessionToken } from '../session';
 import { sendInBatches } from './batchPhase';
 import { type Drain, mayGoOn, type OfflineV2DrainResult } from './drain';
 import { getOfflineV2RetryDelayMs } from './failureRoutes';
@@ -38,15 +38,15 @@ export async function pushOfflineV2Outbox(
     result.errors.push(getSessionVersionGateMessage({ upgradeRequired, minimumVersion, message: upgradeMessage }));
     return result;
   }
-  const companyId = engine.getAuthenticatedCompanyId();
-  const workerId = engine.getAuthenticatedWorkerId();
+  const session = captureSession();
+  const { companyId, workerId } = session;
   if (!companyId || !workerId) {
     result.errors.push('OfflineV2 company and worker scope are required for replay');
     return result;
   }
 
   const isForced = options.forceReplay === true;
-  const drain: Drain = { store, companyId, workerId, kioskOnly: false, result, unsent: new Set() };
+  const drain: Drain = { store, session, companyId, workerId, kioskOnly: false, result, unsent: new Set() };
   await sendRows(engine, drain, isForced);
   await sendKioskRows(engine, drain, isForced);
   return result;
@@ -87,9 +87,9 @@ async function sendRows(engine: OfflineSyncService, drain: Drain, isForced: bool
 }
 
 async function listRowsToSend(engine: OfflineSyncService, drain: Drain, isForced: boolean): Promise<OutboxRowV2[]> {
-  const { store, companyId, workerId, kioskOnly, result } = drain;
+  const { store, session, companyId, workerId, kioskOnly, result } = drain;
   const needsReLogin = useAuthStore.getState().needsReLogin === true;
-  const includeBlockedAuth = readSessionToken() !== null && (isForced || !needsReLogin);
+  const includeBlockedAuth = session.token() !== null && (isForced || !needsReLogin);
   const listedAt = phoneTime.now();
   await repairRows(drain);
 

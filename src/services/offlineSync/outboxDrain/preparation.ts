@@ -1,4 +1,5 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import type { SignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { applyCaptureSkewToPayload } from '@/utils/time/captureSkew';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -10,7 +11,6 @@ import {
   resolvePayloadHash,
 } from '../receiptWire';
 import { logRuntimeEvent } from '../reporting';
-import type { CriticalTelemetryContext } from '../session';
 import { requireCheckoutAnchor } from './checkoutAnchor';
 import { findScopeProblem, identifyRow, isOfAnotherWorker } from './scope';
 
@@ -48,27 +48,17 @@ export function readCorrectedPayload(row: OutboxRowV2): PlainRecord {
 /** Null for a row that has to go alone. */
 export async function prepareOfflineV2ReceiptItem(
   _engine: OfflineSyncService,
-  {
-    item,
-    sessionToken,
-    authContext,
-    offlineV2Store,
-  }: {
-    item: OutboxRowV2;
-    sessionToken: string | null;
-    authContext: CriticalTelemetryContext;
-    offlineV2Store: OfflineV2Store;
-  },
+  { item, session, offlineV2Store }: { item: OutboxRowV2; session: SignIn; offlineV2Store: OfflineV2Store },
 ): Promise<PreparedOfflineV2ReceiptItem | StrandedReceiptItem | null> {
-  if (!sessionToken || !isReceiptEvent(item)) return null;
+  if (!isReceiptEvent(item)) return null;
   const payload = readCorrectedPayload(item);
   const identity = identifyRow(item, payload);
   const { effectiveWorkerId, effectiveCompanyId } = identity;
   if (!effectiveWorkerId || !effectiveCompanyId) return null;
-  if (isOfAnotherWorker(item, identity, authContext)) {
-    return strand(item, effectiveWorkerId, authContext.workerId!, offlineV2Store);
+  if (isOfAnotherWorker(item, identity, session)) {
+    return strand(item, effectiveWorkerId, session.workerId!, offlineV2Store);
   }
-  if (findScopeProblem(item, identity, authContext)) return null;
+  if (findScopeProblem(item, identity, session)) return null;
 
   const owner = { effectiveWorkerId, effectiveCompanyId };
   const outbound = buildOutboundAttendanceReceiptPayload(item, payload);

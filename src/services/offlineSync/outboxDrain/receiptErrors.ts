@@ -58,25 +58,17 @@ const INGEST_MISSING_CODES = [
   'function_not_found',
 ];
 const INGEST_MISSING_TEXTS = ['not found', 'could not find', 'no function'];
-const INGEST_SESSION_CODES = ['invalid_worker_session', 'worker_session_invalid', 'attendance_mobile_ingest_retry'];
-const INGEST_SESSION_TEXTS = ['invalid_worker_session', 'worker session is invalid', 'server error'];
 
-/** By the code of a failed call to the ingest, or by its words: the backend client names the function that failed. */
-function isIngestFailure(error: unknown, codes: readonly string[], texts: readonly string[]): boolean {
+/**
+ * Whether the backend has no receipt ingest at all, so that a direct call may stand in for it. By the code of the failed
+ * call, or by its words: the backend client names the function that failed.
+ */
+export function shouldFallbackFromReceiptIngest(error: unknown): boolean {
   const message = extractSyncErrorMessage(error).toLowerCase();
   return (
-    codes.includes(extractStructuredSyncErrorCode(error) ?? '') ||
-    (message.includes('attendancemobileingest') && texts.some((text) => message.includes(text)))
+    INGEST_MISSING_CODES.includes(extractStructuredSyncErrorCode(error) ?? '') ||
+    (message.includes('attendancemobileingest') && INGEST_MISSING_TEXTS.some((text) => message.includes(text)))
   );
-}
-
-/** Whether the backend has no receipt ingest at all, so that a direct call may stand in for it. */
-export function shouldFallbackFromReceiptIngest(error: unknown): boolean {
-  return isIngestFailure(error, INGEST_MISSING_CODES, INGEST_MISSING_TEXTS);
-}
-
-export function isReceiptIngestSessionRetryCandidate(error: unknown): boolean {
-  return isIngestFailure(error, INGEST_SESSION_CODES, INGEST_SESSION_TEXTS);
 }
 
 const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];

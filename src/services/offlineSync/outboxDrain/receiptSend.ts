@@ -1,9 +1,9 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
+import { callAs, withTokenOf } from '@/services/foundation/callAs';
 import { convex } from '@/services/foundation/convex';
-import { useAuthStore } from '@/store/authStore';
-import { type PlainRecord, recordsOf } from '@/utils/plainData';
-import { MutationTimeoutError, UnansweredError } from '../errors';
-import { keepsKioskOf } from '../kioskCustody';
+import type { CapturedSession } from '@/store/signedIn';
+import { recordsOf } from '@/utils/plainData';
+import { isSessionError, MutationTimeoutError, UnansweredError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import {
   type AttendanceReceiptOperation,
@@ -12,26 +12,20 @@ import {
   FINAL_STATUSES,
   isSuccessReceipt,
 } from '../receiptWire';
-import { logRuntimeEvent, safeMessageOf } from '../reporting';
+import { logRuntimeEvent } from '../reporting';
 import { SendFailure } from '../serverAnswers';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
-import { readSessionToken } from '../session';
 import { withTimeout } from '../timing';
-import {
-  assertCheckoutReceiptAnchorMatches,
-  buildReceiptSyncError,
-  isReceiptIngestSessionRetryCandidate,
-} from './receiptErrors';
+import { assertCheckoutReceiptAnchorMatches, buildReceiptSyncError } from './receiptErrors';
 
 export interface ReceiptSendRequest {
   /** All of one owner. */
   operations: AttendanceReceiptOperation[];
-  sessionToken: string;
+  /** Of that owner, or of the keeper of the kiosk that took them down. */
+  session: CapturedSession;
   companyId: string;
   /** Some of them were sent before, and may have arrived. */
   retrying: boolean;
-  /** They go under the session of the kiosk's keeper. */
-  areKioskRows?: boolean;
 }
 
 export type ReceiptReply = { results?: unknown } | null;
@@ -49,26 +43,10 @@ export function receiptsOf(reply: ReceiptReply): AttendanceReceiptResult[] {
   return recordsOf(reply?.results) as AttendanceReceiptResult[];
 }
 
-/** Asked right before every call that another worker's sign-in could have overtaken. */
-function isTokenOfOwner(engine: OfflineSyncService, token: string, request: ReceiptSendRequest) {
-  const { operations, companyId, areKioskRows } = request;
-  const isInCustody = areKioskRows === true && keepsKioskOf(engine, companyId);
-  const signedIn = engine.resolveCriticalTelemetryContext();
-  return (
-    readSessionToken() === token &&
-    signedIn.companyId === companyId &&
-    operations.every((one) => (isInCustody || one.workerId === signedIn.workerId) && one.companyId === companyId)
-  );
-}
-
-function callArguments(token: string, { operations, companyId }: ReceiptSendRequest): PlainRecord {
-  return { sessionToken: token, companyId, operations };
-}
-
 /** What the server knows of these operations; null when it cannot say. */
-async function lookUp(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
-  if (!isTokenOfOwner(engine, token, request)) return null;
-  const call = convex.query<ReceiptReply>('attendanceMobileIngest:lookupExactReceipts', callArguments(token, request));
+function lookUp({ session, companyId, operations }: ReceiptSendRequest): Promise<ReceiptReply> {
+  const question = { companyId, operations };
+  const call = callAs<ReceiptReply>(session, 'attendanceMobileIngest:lookupExactReceipts', question, 'query');
   return withTimeout(call).catch(() => null);
 }
 
@@ -77,48 +55,20 @@ function hasDecided(reply: ReceiptReply): boolean {
 }
 
 /** Without an answer the operations may still have arrived: their receipts tell. */
-async function ingest(engine: OfflineSyncService, token: string, request: ReceiptSendRequest): Promise<ReceiptReply> {
-  try {
-    return await withTimeout(
-      convex.mutation<ReceiptReply>('attendanceMobileIngest:ingestBatch', callArguments(token, request)),
+export async function sendAttendanceReceiptOperations(request: ReceiptSendRequest): Promise<ReceiptReply> {
+  const { session, companyId, operations, retrying } = request;
+  const known = retrying ? await lookUp(request) : null;
+  if (hasDecided(known)) return known;
+  const ingest = (sessionToken: string) =>
+    withTimeout(
+      convex.mutation<ReceiptReply>('attendanceMobileIngest:ingestBatch', { sessionToken, companyId, operations }),
     );
+  try {
+    return await withTokenOf(session, ingest);
   } catch (error) {
-    const found = await lookUp(engine, token, request);
+    const found = isSessionError(error) ? null : await lookUp(request);
     if (hasDecided(found)) return found;
     throw found && error instanceof MutationTimeoutError ? new UnansweredError() : error;
-  }
-}
-
-export async function sendAttendanceReceiptOperations(
-  engine: OfflineSyncService,
-  request: ReceiptSendRequest,
-): Promise<ReceiptReply> {
-  const { sessionToken, retrying } = request;
-  const known = retrying ? await lookUp(engine, sessionToken, request) : null;
-  if (hasDecided(known)) return known;
-  try {
-    return await ingest(engine, sessionToken, request);
-  } catch (error) {
-    const freshToken = await engine.refreshSessionTokenForReceiptRetry(sessionToken, error);
-    if (freshToken && isTokenOfOwner(engine, freshToken, request)) return ingest(engine, freshToken, request);
-    throw error;
-  }
-}
-
-/** A token to send with once more, when the failure was one of the session and the session could be renewed. */
-export async function refreshSessionTokenForReceiptRetry(usedToken: string, error: unknown): Promise<string | null> {
-  if (!isReceiptIngestSessionRetryCandidate(error)) return null;
-  try {
-    const refreshed = await useAuthStore.getState().refreshSession();
-    const token = readSessionToken();
-    const tokenChanged = token !== usedToken;
-    if (!token || !(tokenChanged || refreshed)) return null;
-    await logRuntimeEvent({ event: 'attendance_receipt_session_refresh_retry', refreshed, tokenChanged });
-    return token;
-  } catch (failure) {
-    const errorMessage = safeMessageOf(failure);
-    await logRuntimeEvent({ event: 'attendance_receipt_session_refresh_retry_failed', errorMessage });
-    return null;
   }
 }
 

@@ -75,7 +75,7 @@ test.each([0, 2])(
   'one that the core noticed during a visit by the kiosk is not paid beside it (%i hours behind)',
   async (behind) => {
     replaceOfflineSyncPartners(connectAttendanceRecords());
-    const token = await signIn();
+    await signIn();
     const engine = createEngine();
     const [checkIn, checkOut] = [9.5, 2.9].map((ago) => clock.now() + (behind - ago) * HOUR);
     await recordVisit({ checkIn: checkIn!, checkOut: checkOut! }, { source: 'kiosk' });
@@ -87,7 +87,7 @@ test.each([0, 2])(
     const before = paid();
 
     await recordRecovered({ device_clock_offset_ms: behind * HOUR });
-    await engine.pullOfficialAttendanceChanges(token);
+    await engine.pullOfficialAttendanceChanges();
     await engine.pushOfflineV2Outbox();
     expect(await outboxRows()).toMatchObject([{ state: 'done' }, { state: 'done' }]);
     expect(paid()).toEqual(before);
@@ -96,12 +96,12 @@ test.each([0, 2])(
 
 test('one of after the loss is no part of a visit that he has left since, though the copy still shows that', async () => {
   replaceOfflineSyncPartners(connectAttendanceRecords());
-  const token = await signIn();
+  await signIn();
   const engine = createEngine();
   await recordVisit({ checkIn: clock.now() - 2 * HOUR, checkOut: null }, { source: 'kiosk' });
   await engine.pushOfflineV2Outbox();
   await loseLedger();
-  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pullOfficialAttendanceChanges();
   const { _id: entryId } = backend().controls.listEntries()[0]!;
   backend().controls.correctEntry({ entryId, checkOut: clock.now() });
   time.passed += HOUR;
@@ -113,25 +113,25 @@ test('one of after the loss is no part of a visit that he has left since, though
 
 test('one that the core noticed during a visit by the kiosk ends that', async () => {
   replaceOfflineSyncPartners(connectAttendanceRecords());
-  const token = await signIn();
+  await signIn();
   const engine = createEngine();
   const atKiosk = await recordVisit({ checkIn: clock.now() - 9.5 * HOUR, checkOut: null }, { source: 'kiosk' });
   await engine.pushOfflineV2Outbox();
   const recovered = await recordRecovered();
-  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pullOfficialAttendanceChanges();
   await engine.pushOfflineV2Outbox();
   expect(visitsOnServer([atKiosk, recovered])).toEqual([{ ...atKiosk, checkOut: recovered.checkOut }]);
 });
 
 test('one that the core noticed during a visit that the office opened ends that', async () => {
   replaceOfflineSyncPartners(connectAttendanceRecords());
-  const token = await signIn();
+  await signIn();
   const engine = createEngine();
   const recovered = await recordRecovered();
   const { projectId } = (await outboxRows())[0]!;
   const checkIn = recovered.checkIn - HOUR / 2;
   backend().controls.openEntry({ workerId: recovered.workerId, projectId, checkIn });
-  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pullOfficialAttendanceChanges();
   await engine.pushOfflineV2Outbox();
   expect(visitsOnServer([{ ...recovered, checkIn }, recovered])).toEqual([{ ...recovered, checkIn }]);
 });
@@ -139,12 +139,12 @@ test('one that the core noticed during a visit that the office opened ends that'
 test('one of who had left and come back is no part of his own earlier visit, whose end was lost', async () => {
   replaceOfflineSyncPartners(connectAttendanceRecords());
   time.passed += 24 * HOUR;
-  const token = await signIn();
+  await signIn();
   const engine = createEngine();
   const earlier = await recordVisit({ checkIn: clock.now() - 10 * HOUR, checkOut: null });
   await engine.pushOfflineV2Outbox();
   await recordRecovered();
-  await engine.pullOfficialAttendanceChanges(token);
+  await engine.pullOfficialAttendanceChanges();
   await engine.pushOfflineV2Outbox();
   // How long he was away is for people to say.
   expect(await outboxRows()).toMatchObject([{ errorCode: 'open_entry_conflict' }, { state: 'dead_letter' }]);

@@ -1,7 +1,7 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import type { SignIn } from '@/store/signedIn';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { type EffectiveOwner, resolveEffectiveOwner } from '../receiptWire';
-import type { CriticalTelemetryContext } from '../session';
 
 /** Whose operation a row is, as it was captured. */
 export interface RowIdentity extends EffectiveOwner {
@@ -23,15 +23,15 @@ export function identifyRow(row: OutboxRowV2, payload: PlainRecord): RowIdentity
 interface Scope {
   row: OutboxRowV2;
   identity: RowIdentity;
-  signedIn: CriticalTelemetryContext;
+  signedIn: SignIn;
 }
 
 function isWorker({ identity, signedIn }: Scope): boolean {
-  return signedIn.workerId !== undefined && signedIn.workerId === identity.effectiveWorkerId;
+  return signedIn.workerId !== null && signedIn.workerId === identity.effectiveWorkerId;
 }
 
 function isCompany({ identity, signedIn }: Scope): boolean {
-  return signedIn.companyId !== undefined && signedIn.companyId === identity.effectiveCompanyId;
+  return signedIn.companyId !== null && signedIn.companyId === identity.effectiveCompanyId;
 }
 
 /**
@@ -57,7 +57,7 @@ const CHECKS: readonly [problem: string, fails: (scope: Scope) => boolean][] = [
   [
     'SYNC_SCOPE:session_generation_missing',
     (scope) =>
-      scope.signedIn.sessionGeneration !== undefined &&
+      scope.signedIn.sessionGeneration !== null &&
       scope.identity.sessionGeneration === null &&
       !(isWorker(scope) && (!scope.signedIn.companyId || isCompany(scope))),
   ],
@@ -69,7 +69,7 @@ const CHECKS: readonly [problem: string, fails: (scope: Scope) => boolean][] = [
       const contradicts =
         row.sessionGeneration !== null && payloadGeneration !== null && row.sessionGeneration !== payloadGeneration;
       const isOfOtherSignIn =
-        signedIn.sessionGeneration !== undefined &&
+        signedIn.sessionGeneration !== null &&
         sessionGeneration !== null &&
         sessionGeneration !== signedIn.sessionGeneration;
       return contradicts || (isOfOtherSignIn && !(isWorker(scope) && isCompany(scope)));
@@ -78,20 +78,12 @@ const CHECKS: readonly [problem: string, fails: (scope: Scope) => boolean][] = [
 ];
 
 /** Why a row must not go out under the present session; null when it may. */
-export function findScopeProblem(
-  row: OutboxRowV2,
-  identity: RowIdentity,
-  signedIn: CriticalTelemetryContext,
-): string | null {
+export function findScopeProblem(row: OutboxRowV2, identity: RowIdentity, signedIn: SignIn): string | null {
   return CHECKS.find(([, fails]) => fails({ row, identity, signedIn }))?.[0] ?? null;
 }
 
 /** A sound row whose worker is simply not the one who is signed in. */
-export function isOfAnotherWorker(
-  row: OutboxRowV2,
-  identity: RowIdentity,
-  signedIn: CriticalTelemetryContext,
-): boolean {
+export function isOfAnotherWorker(row: OutboxRowV2, identity: RowIdentity, signedIn: SignIn): boolean {
   return (
     findScopeProblem(row, identity, signedIn) === 'SYNC_SCOPE:worker_mismatch' &&
     row.workerId === identity.effectiveWorkerId

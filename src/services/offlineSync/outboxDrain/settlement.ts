@@ -63,8 +63,7 @@ export async function settleFailure(
       const errorMessage = route.message;
       await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
       await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
-      // Whoever signed in meanwhile has nothing to do with it.
-      if ([null, drain.workerId].includes(engine.getAuthenticatedWorkerId())) engine.notifySessionError();
+      engine.notifySessionError(drain.session);
       return false;
     }
     case 'retry': {

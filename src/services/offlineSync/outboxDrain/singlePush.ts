@@ -1,4 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { keepsKioskOf } from '../kioskCustody';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -8,7 +9,6 @@ import {
   resolvePayloadHash,
   resolveReceiptSessionGeneration,
 } from '../receiptWire';
-import { readSessionToken } from '../session';
 import { requireCheckoutAnchor } from './checkoutAnchor';
 import { checkInDirectly, checkOutDirectly, type DirectCall } from './directCalls';
 import { isReceiptEvent, readCorrectedPayload } from './preparation';
@@ -28,22 +28,19 @@ export async function pushOfflineV2Item(
   { isKioskRow = false }: { isKioskRow?: boolean } = {},
 ): Promise<OfflineV2PushResult> {
   const payload = readCorrectedPayload(item);
-  // Together, in one moment: the token always is that of the owner who is compared with the row.
-  const sessionToken = readSessionToken();
-  const signedIn = engine.resolveCriticalTelemetryContext();
+  const session = captureSession();
   const identity = identifyRow(item, payload);
   const isInCustody = isKioskRow && keepsKioskOf(engine, item.companyId);
-  const problem = findScopeProblem(item, identity, isInCustody ? { ...signedIn, workerId: item.workerId } : signedIn);
+  const problem = findScopeProblem(item, identity, isInCustody ? { ...session, workerId: item.workerId } : session);
   if (problem) throw new Error(problem);
 
   const { effectiveWorkerId, effectiveCompanyId } = identity;
   const received = await engine.pushOfflineV2ItemViaReceipt({
     item,
     payload,
-    sessionToken,
+    session,
     effectiveWorkerId,
     effectiveCompanyId,
-    isKioskRow,
   });
   if (received) return received;
 
@@ -56,7 +53,7 @@ export async function pushOfflineV2Item(
     item,
     corrected: payload,
     outbound: buildOutboundAttendanceReceiptPayload(item, payload),
-    sessionToken,
+    session,
     workerId: effectiveWorkerId,
     companyId: effectiveCompanyId,
   };
@@ -75,20 +72,19 @@ export async function pushOfflineV2ItemViaReceipt(
   {
     item,
     payload,
-    sessionToken,
+    session,
     effectiveWorkerId,
     effectiveCompanyId,
-    isKioskRow,
   }: {
     item: OutboxRowV2;
     payload: PlainRecord;
-    sessionToken: string | null;
+    /** Of the row's worker, or of the keeper of its kiosk. */
+    session: CapturedSession;
     effectiveWorkerId: string;
     effectiveCompanyId: string | null;
-    isKioskRow?: boolean;
   },
 ): Promise<OfflineV2PushResult | null> {
-  if (!sessionToken || !effectiveCompanyId || !isReceiptEvent(item)) return null;
+  if (session.token() === null || !effectiveCompanyId || !isReceiptEvent(item)) return null;
   const owner = { effectiveWorkerId, effectiveCompanyId };
   const outbound = buildOutboundAttendanceReceiptPayload(item, payload);
   const payloadHash = resolvePayloadHash(item, owner, outbound, resolveReceiptSessionGeneration(item, payload));
@@ -99,10 +95,9 @@ export async function pushOfflineV2ItemViaReceipt(
   try {
     const reply = await engine.sendAttendanceReceiptOperations({
       operations: [operation],
-      sessionToken,
+      session,
       companyId: effectiveCompanyId,
       retrying: item.retryCount > 0,
-      areKioskRows: isKioskRow,
     });
     const result = await acceptReceipt(engine, { item, operation }, reply);
     await captureReceiptEvidence(engine, [{ item, operation, result }]);

@@ -1,4 +1,5 @@
-import { convex } from '@/services/foundation/convex';
+import { withTokenOf } from '@/services/foundation/callAs';
+import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import {
   BOOTSTRAP_QUERY,
@@ -13,71 +14,47 @@ import {
   MOBILE_BOOTSTRAP_RECENT_LIMIT,
   rememberBootstrapSections,
   resolveBootstrapSections,
-  type SectionRevisions,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
-import { askForNewSignIn, useAuthStore } from '@/store/authStore';
+import type { CapturedSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { inferSyncTelemetryErrorCode } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { messageOf } from '../reporting';
-import { readSessionToken } from '../session';
 import { withTimeout } from '../timing';
 
 const UNRESOLVED_SECTION = /^bootstrap_(missing|stale)_unchanged_/;
 
-export function getMobileBootstrapPullCacheKey(
-  sessionToken: string,
-  projectLimit = MOBILE_BOOTSTRAP_PROJECT_LIMIT,
-  recentEntryLimit = MOBILE_BOOTSTRAP_RECENT_LIMIT,
-): string {
-  return bootstrapCacheKey(sessionToken, useAuthStore.getState(), projectLimit, recentEntryLimit);
-}
-
-export function getKnownMobileBootstrapPullRevisions(sessionToken: string): SectionRevisions | undefined {
-  return getBootstrapKnownRevisions(getMobileBootstrapPullCacheKey(sessionToken));
-}
-
-/** Without a token every scope is forgotten. */
-export function clearMobileBootstrapPullCache(sessionToken?: string): void {
-  clearBootstrapCache(sessionToken && getMobileBootstrapPullCacheKey(sessionToken));
-}
-
-export function resolveMobileBootstrapPullResponse(
-  sessionToken: string,
-  projectLimit: number,
-  recentEntryLimit: number,
-  answer: MobileSessionBootstrap,
-): MobileSessionBootstrap {
-  const key = getMobileBootstrapPullCacheKey(sessionToken, projectLimit, recentEntryLimit);
-  const resolved = resolveBootstrapSections(key, answer);
-  rememberBootstrapSections(key, resolved);
-  return resolved;
-}
-
 /** The worker's picture of the day; null when the backend did not give one that can be used. Never rejects. */
 export async function fetchBootstrap(
   engine: OfflineSyncService,
-  sessionToken: string,
+  session: CapturedSession,
 ): Promise<MobileSessionBootstrap | null> {
-  const limits = { projectLimit: MOBILE_BOOTSTRAP_PROJECT_LIMIT, recentEntryLimit: MOBILE_BOOTSTRAP_RECENT_LIMIT };
-  const key = getMobileBootstrapPullCacheKey(sessionToken);
-  const knownRevisions = getKnownMobileBootstrapPullRevisions(sessionToken);
+  const [projectLimit, recentEntryLimit] = [MOBILE_BOOTSTRAP_PROJECT_LIMIT, MOBILE_BOOTSTRAP_RECENT_LIMIT];
+  const key = bootstrapCacheKey(session, projectLimit, recentEntryLimit);
+  const knownRevisions = getBootstrapKnownRevisions(key);
   let answer: MobileSessionBootstrap | null = null;
   try {
-    const question = { sessionToken, ...limits, ...(knownRevisions && { knownRevisions }) };
-    answer = await withTimeout(convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, question));
-    if (useAuthStore.getState().sessionToken !== sessionToken || getMobileBootstrapPullCacheKey(sessionToken) !== key) {
-      throw new Error('bootstrap_auth_changed');
-    }
-    if (!isRecord(answer)) return null;
-    const { projectLimit, recentEntryLimit } = limits;
-    return resolveMobileBootstrapPullResponse(sessionToken, projectLimit, recentEntryLimit, answer);
+    answer = await ask(session, { projectLimit, recentEntryLimit, ...(knownRevisions && { knownRevisions }) });
+    if (!isRecord(answer) || !session.isCurrent()) return null;
+    const resolved = resolveBootstrapSections(key, answer);
+    rememberBootstrapSections(key, resolved);
+    return resolved;
   } catch (error) {
     reportFailedQuery(engine, error);
     if (!UNRESOLVED_SECTION.test(messageOf(error))) return null;
-    clearMobileBootstrapPullCache(sessionToken);
+    clearBootstrapCache(key);
     return answer;
   }
+}
+
+/** This function alone tells of an ended session by its answer. */
+function ask(session: CapturedSession, question: BackendArguments): Promise<MobileSessionBootstrap | null> {
+  return withTokenOf(session, async (sessionToken) => {
+    const call = convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, { sessionToken, ...question });
+    const answer = await withTimeout(call);
+    if (isEndedSessionStatus(answer?.status)) throw new Error('invalid_session');
+    return answer;
+  });
 }
 
 function reportFailedQuery(engine: OfflineSyncService, error: unknown): void {
@@ -93,28 +70,4 @@ function reportFailedQuery(engine: OfflineSyncService, error: unknown): void {
       companyId,
     })
     .catch(() => undefined);
-}
-
-/** When the backend says that the session has ended, it is renewed, or else the worker is asked to sign in again. */
-export async function followSessionStatus(
-  engine: OfflineSyncService,
-  usedToken: string,
-  status: string | null,
-): Promise<void> {
-  if (!isEndedSessionStatus(status)) return;
-  clearMobileBootstrapPullCache(usedToken);
-  await engine.captureAuthTransition(await settleEndedSession(usedToken), { status });
-}
-
-async function settleEndedSession(usedToken: string): Promise<string> {
-  const isReplaced = () => ![null, usedToken.trim()].includes(readSessionToken());
-  if (isReplaced()) return 'mobile_bootstrap_stale_session_ignored';
-  const isRefreshed = await useAuthStore
-    .getState()
-    .refreshSession()
-    .catch(() => false);
-  if (isRefreshed || isReplaced()) return 'mobile_bootstrap_session_refresh_recovered';
-  // Whoever signed out meanwhile is not asked to sign in again.
-  if (readSessionToken() !== null) askForNewSignIn();
-  return 'mobile_bootstrap_session_invalid';
 }

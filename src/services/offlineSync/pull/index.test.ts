@@ -77,17 +77,20 @@ test('what a full disk kept from being stored is stored by the next pull, though
   expect(await keyValue.getItem(TABLES.workers.key)).toContain('Ion cel nou');
 });
 
-test('an answer that comes after the token has changed is not used', async () => {
-  const { sessionToken } = useAuthStore.getState();
+test('nothing of an answer is lost when the token is renewed meanwhile', async () => {
+  const { sessionToken, refreshSession } = useAuthStore.getState();
   const ask = convex.query;
   jest.spyOn(convex, 'query').mockImplementationOnce(async (name, question) => {
     const answer = await ask(name, question);
-    useAuthStore.setState({ sessionToken: `${sessionToken} renewed` });
+    backend().controls.rotateToken({ workerId: ION });
+    await refreshSession();
     return answer;
   });
-  expect(await engine.pullData()).toEqual({ pulled: 1, errors: [] });
-  expect([await names(), await offlineDb.getWorkers(COMPANY)]).toMatchObject([[], [{ convex_id: ION }]]);
-  expect(applyServerPayload).not.toHaveBeenCalled();
+  const official = { pages: 1, rows: expect.any(Number), complete: true };
+  expect(await engine.pullData()).toMatchObject({ errors: [], officialAttendanceDisplay: official });
+  expect(useAuthStore.getState().sessionToken).not.toBe(sessionToken);
+  expect(await names()).toContain('site_bloc_aviatiei');
+  expect(applyServerPayload).toHaveBeenCalledTimes(1);
 });
 
 test('a section that the phone no longer remembers is asked for by itself, and whole the next time', async () => {
@@ -142,14 +145,21 @@ test('a backend that does not answer holds a pass for its time limit, and asks n
 });
 
 test('a session that the backend has ended is renewed, or else the worker has to sign in again', async () => {
+  const { addFault, liftFault, revokeSession } = backend().controls;
   const status = async () => {
     await engine.pullData();
     return useAuthStore.getState().needsReLogin;
   };
-  const body = { status: 'expired' };
-  backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
+  const isOver = { target: BOOTSTRAP_QUERY, fault: { do: 'answer', body: { status: 'expired' } } } as const;
+  addFault({ ...isOver, times: 1 });
+  expect([await status(), await names()]).toEqual([false, expect.arrayContaining(['site_bloc_aviatiei'])]);
+
+  // Whether it can be renewed is not known yet.
+  addFault(isOver);
+  addFault({ target: '/auth/worker/refresh', fault: { do: 'drop' } });
   expect(await status()).toBe(false);
-  backend().controls.revokeSession({ workerId: ION });
+  liftFault();
+  revokeSession({ workerId: ION });
   expect(await status()).toBe(true);
 });
 
@@ -341,9 +351,9 @@ test('whose visit the office ends while his phone is asking is told so', async (
   jest.spyOn(attendanceCoreModule, 'getUiProjection').mockResolvedValue({ mode: 'manual' });
   const { serverEntryId } = (await engine.offlineV2Store!.getOpenEntryForWorker(COMPANY, ION))!;
   const pull = engine.pullOfficialAttendanceChanges.bind(engine);
-  jest.spyOn(engine, 'pullOfficialAttendanceChanges').mockImplementationOnce((token) => {
+  jest.spyOn(engine, 'pullOfficialAttendanceChanges').mockImplementationOnce(() => {
     backend().controls.correctEntry({ entryId: serverEntryId!, checkOut: Date.now() - 4 * HOUR });
-    return pull(token);
+    return pull();
   });
   await engine.pullData();
   expect(tell).toHaveBeenCalledTimes(1);

@@ -13,7 +13,7 @@ import { safeMessageOf } from '../reporting';
 import { notifyVisitEndedByOffice, notifyVisitLeftElsewhere } from '../reviewNotice';
 import type { SyncResult } from '../syncResult';
 import { retryWithBackoff } from '../timing';
-import { fetchBootstrap, followSessionStatus } from './bootstrap';
+import { fetchBootstrap } from './bootstrap';
 import { pullProjects } from './projects';
 import type { PullScope } from './scope';
 import { pullWorkers } from './workers';
@@ -28,30 +28,26 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
   const result: PullDataResult = { pulled: 0, errors: [] };
   try {
     const storedCompanyId = await retryWithBackoff(() => keyValue.getItem(USER_COMPANY_KEY), 3, 500);
-    const { sessionToken, token } = useAuthStore.getState();
-    if (!sessionToken && !token) return result;
-
     const session = captureSession();
-    const isCurrent = () => session.isCurrent();
-    const bootstrap = sessionToken ? await fetchBootstrap(engine, sessionToken) : null;
-    const scope: PullScope = { engine, sessionToken, storedCompanyId, bootstrap, isCurrent };
-    if (sessionToken) {
-      await followSessionStatus(engine, sessionToken, bootstrap?.status ?? null);
-      await pullAttendanceRecords(scope, sessionToken, result);
-    }
+    const hasToken = session.token() !== null;
+    if (!hasToken && !useAuthStore.getState().token) return result;
+
+    const bootstrap = hasToken ? await fetchBootstrap(engine, session) : null;
+    const scope: PullScope = { engine, session, hasToken, storedCompanyId, bootstrap };
+    await pullAttendanceRecords(scope, result);
     const lists = [
       ['Failed to pull projects', pullProjects],
       ['Failed to pull workers', pullWorkers],
     ] as const;
     for (const [failure, pullList] of lists) {
-      if (!isCurrent()) return result;
+      if (!session.isCurrent()) return result;
       try {
         result.pulled += await pullList(scope);
       } catch {
         result.errors.push(failure);
       }
     }
-    if (isCurrent()) await updateConfiguration(scope).catch(() => undefined);
+    if (session.isCurrent()) await updateConfiguration(scope).catch(() => undefined);
   } catch {
     result.errors.push('Pull data error');
   }
@@ -59,11 +55,7 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
 }
 
 /** What the company holds as official, and what its people decided of attendance that the server could not take. */
-async function pullAttendanceRecords(
-  { engine, bootstrap }: PullScope,
-  sessionToken: string,
-  result: PullDataResult,
-): Promise<void> {
+async function pullAttendanceRecords({ engine, bootstrap }: PullScope, result: PullDataResult): Promise<void> {
   const session = bootstrap?.status === 'ok' ? bootstrap.session : null;
   const isOwn =
     session?.sessionId &&
@@ -76,7 +68,7 @@ async function pullAttendanceRecords(
 
   if (findOfflineSyncPartner('officialAttendanceMirror')) {
     try {
-      result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges(sessionToken);
+      result.officialAttendanceDisplay = await engine.pullOfficialAttendanceChanges();
       result.pulled += result.officialAttendanceDisplay.rows;
       await followVisits(engine, bootstrap?.todayEntry).catch((error) =>
         recordNonFatal(`visits_elsewhere: ${safeMessageOf(error)}`),
@@ -89,7 +81,7 @@ async function pullAttendanceRecords(
   if (findOfflineSyncPartner('attendanceReviewRecovery')) {
     const skipped: string[] = [];
     try {
-      result.pulled += await engine.pullAttendanceReviewResolutions(sessionToken, session.sessionId, (reason) =>
+      result.pulled += await engine.pullAttendanceReviewResolutions(session.sessionId, (reason) =>
         skipped.push(reason),
       );
     } catch (error) {

@@ -3,7 +3,7 @@ import { openOfflineV2Database } from '@/database/findLedger';
 import { IS_ENTRY_UNFINISHED } from '@/database/offlineV2/schema/largeLedger';
 import { ENTRY_SYNC_STATES } from '@/database/offlineV2/schema/states';
 import { sqlList } from '@/database/sql';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { captureSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -34,15 +34,13 @@ const RECENT_MS = 30 * 86_400_000;
 
 export async function pullOfficialAttendanceChanges(
   engine: OfflineSyncService,
-  sessionToken: string,
 ): Promise<NonNullable<SyncResult['officialAttendanceDisplay']>> {
   engine.officialAttendancePullGeneration += 1;
   const generation = engine.officialAttendancePullGeneration;
   const session = captureSession();
   const { companyId, workerId } = session;
   const isCurrent = () => engine.officialAttendancePullGeneration === generation && session.isCurrent();
-  if (!companyId || !workerId || session.token() !== sessionToken)
-    throw new Error('official_attendance_authority_changed');
+  if (!companyId || !workerId) throw new Error('official_attendance_authority_changed');
   const db = await openOfflineV2Database();
   if (!db) throw new Error('official_attendance_database_unavailable');
 
@@ -54,8 +52,8 @@ export async function pullOfficialAttendanceChanges(
     isCurrent,
     queryPage: (checkpoint) => {
       const place = checkpoint ? { checkpoint } : { referenceEntryIds };
-      const question = { sessionToken, protocolVersion: 2, limit: PAGE_LIMIT, ...place };
-      return withTimeout(convex.query(CHANGES_QUERY, question));
+      const question = { protocolVersion: 2, limit: PAGE_LIMIT, ...place };
+      return withTimeout(callAs(session, CHANGES_QUERY, question, 'query'));
     },
   });
 }

@@ -1,4 +1,5 @@
 import type { OfflineProject, Unsaved } from '@/database/asyncStorageDb';
+import { callAs } from '@/services/foundation/callAs';
 import { convex } from '@/services/foundation/convex';
 import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { isRecord } from '@/utils/plainData';
@@ -21,7 +22,7 @@ const NONE: ProjectList = { rows: [], isComplete: false };
 /** Answers how many projects came. */
 export async function pullProjects(scope: PullScope): Promise<number> {
   const { rows, isComplete } = sectionOf(scope.bootstrap) ?? (await listProjects(scope));
-  if (rows.length === 0 || !scope.isCurrent()) return 0;
+  if (rows.length === 0 || !scope.session.isCurrent()) return 0;
   const offlineDb = offlineSyncPartner('offlineDb');
   const records = rows.map(toStoredProject);
   const changed = changedRecords('projects', records, await offlineDb.getProjects());
@@ -42,11 +43,11 @@ function sectionOf(bootstrap: MobileSessionBootstrap | null): ProjectList | null
   return { rows: section.rows, isComplete: isPrunable || (isWholeCompany && section.authoritative === true) };
 }
 
-async function listProjects({ sessionToken, bootstrap }: PullScope): Promise<ProjectList> {
-  if (!sessionToken) return toList(await withTimeout(convex.query<ListAnswer>('projects:list')), true);
+async function listProjects({ session, hasToken, bootstrap }: PullScope): Promise<ProjectList> {
+  if (!hasToken) return toList(await withTimeout(convex.query<ListAnswer>('projects:list')), true);
   const canAsk = bootstrap?.status === 'ok' || bootstrap?.status === 'disabled';
   if (!canAsk) return NONE;
-  return toList(await withTimeout(convex.query<ListAnswer>('projects:listForSession', { sessionToken })), false);
+  return toList(await withTimeout(callAs<ListAnswer>(session, 'projects:listForSession', {}, 'query')), false);
 }
 
 function toList(answer: ListAnswer, isPlainListComplete: boolean): ProjectList {

@@ -2,7 +2,7 @@ import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { ReviewResolutionInput } from '@/database/offlineV2';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { captureSession } from '@/store/signedIn';
 import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -63,17 +63,15 @@ const CHANGED = 'attendance_review_recovery_authority_changed';
  */
 export async function pullAttendanceReviewResolutions(
   engine: OfflineSyncService,
-  sessionToken: string,
   authorityKey: string,
   onSkipped: (reason: string) => void = () => undefined,
 ): Promise<number> {
   const session = captureSession();
   const { companyId, workerId } = session;
-  const isCurrent = () => session.isCurrent();
   const assertCurrent = () => {
-    if (!isCurrent()) throw new Error(CHANGED);
+    if (!session.isCurrent()) throw new Error(CHANGED);
   };
-  if (!companyId || !workerId || !authorityKey || session.token() !== sessionToken) throw new Error(CHANGED);
+  if (!companyId || !workerId || !authorityKey) throw new Error(CHANGED);
   const db = await openOfflineV2Database();
   if (!db) throw new Error('attendance_review_recovery_database_unavailable');
 
@@ -87,8 +85,9 @@ export async function pullAttendanceReviewResolutions(
   const operations = sent.map(({ operation }) => operation);
   let resolutions: ReviewResolutionInput[] = [];
   if (operations.length > 0) {
-    const question = { sessionToken, companyId, operations, protocolVersion: 2 };
-    const answer = await withTimeout(convex.query('attendanceMobileIngest:lookupExactReceipts', question));
+    const question = { companyId, operations, protocolVersion: 2 };
+    const call = callAs(session, 'attendanceMobileIngest:lookupExactReceipts', question, 'query');
+    const answer = await withTimeout(call);
     assertCurrent();
     const receipts = recovery.checkedRestoreReceipts(operations, answer);
     resolutions = sent.flatMap((one) => resolutionOf(scope, one, receipts) ?? []);
@@ -100,7 +99,7 @@ export async function pullAttendanceReviewResolutions(
     scope,
     { ...page, next },
     resolutions,
-    isCurrent,
+    () => session.isCurrent(),
     now,
   );
   if (resolved > 0) await engine.refreshPendingStatus();

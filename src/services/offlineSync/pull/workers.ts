@@ -24,14 +24,14 @@ const REMOVED = 'worker_removed_from_server';
 /** Answers how many workers came. */
 export async function pullWorkers(scope: PullScope): Promise<number> {
   const workers = await listWorkers(scope);
-  if (workers.length === 0 || !scope.isCurrent()) return 0;
+  if (workers.length === 0 || !scope.session.isCurrent()) return 0;
   const companyId = workers[0]!.companyId || scope.storedCompanyId;
   const offlineDb = offlineSyncPartner('offlineDb');
   const known = companyId ? await offlineDb.getWorkers(companyId).catch(() => []) : [];
   const records = workers.map((worker) => toStoredWorker(worker, companyId));
   const changed = changedRecords('workers', records, known);
   if (changed.length > 0) await offlineDb.bulkUpsertWorkers(changed);
-  if (!scope.sessionToken) {
+  if (!scope.hasToken) {
     const listed = workers.map(({ _id }) => _id);
     await offlineDb.removeStaleWorkers(listed);
     const removed = known.flatMap(({ convex_id }) => (convex_id && !listed.includes(convex_id) ? [convex_id] : []));
@@ -41,8 +41,8 @@ export async function pullWorkers(scope: PullScope): Promise<number> {
   return workers.length;
 }
 
-async function listWorkers({ sessionToken, bootstrap, storedCompanyId }: PullScope): Promise<ServerWorker[]> {
-  if (!sessionToken) return recordsOf(await withTimeout(convex.query<ServerWorker[]>('workers:list')));
+async function listWorkers({ hasToken, bootstrap, storedCompanyId }: PullScope): Promise<ServerWorker[]> {
+  if (!hasToken) return recordsOf(await withTimeout(convex.query<ServerWorker[]>('workers:list')));
   if (bootstrap?.status === 'ok' && bootstrap.worker) return [bootstrap.worker];
   const session = useAuthStore.getState();
   const { user } = session;
@@ -69,7 +69,7 @@ function toStoredWorker(worker: ServerWorker, companyId: string | null): Unsaved
 }
 
 /** What the company's list no longer names leaves the phone, but never attendance that has not been sent. */
-async function followRemovals({ engine, isCurrent }: PullScope, companyId: string, removed: string[]): Promise<void> {
+async function followRemovals({ engine, session }: PullScope, companyId: string, removed: string[]): Promise<void> {
   const unsent = engine.offlineV2AttendancePushFailedWorkerIds;
   const protectedId = await workerOfLedgerVisit().catch(() => null);
   const purgeable = removed.filter((id) => id !== protectedId && !unsent.has(id));
@@ -77,11 +77,11 @@ async function followRemovals({ engine, isCurrent }: PullScope, companyId: strin
 
   const { markSessionInvalid } = useAuthStore.getState();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!isCurrent() || !workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
+  if (!session.isCurrent() || !workerId || !removed.includes(workerId) || unsent.has(workerId)) return;
   await findOfflineSyncPartner('sessionAuthorityResolver')
     ?.clearStaleNativeProjection(REMOVED)
     .catch(() => undefined);
-  if (isCurrent()) await markSessionInvalid(REMOVED).catch(() => undefined);
+  if (session.isCurrent()) await markSessionInvalid(REMOVED).catch(() => undefined);
 }
 
 async function workerOfLedgerVisit(): Promise<string | null> {

@@ -16,7 +16,7 @@ import {
   normalizeServerTimeEntrySource,
 } from '../../serverTimeEntries';
 import type { ServerVisibleTransition } from '../../telemetry';
-import { failWith, type ItemPush, notifySessionErrorOf, tokenFor } from '../pushContext';
+import { failWith, type ItemPush } from '../pushContext';
 import { validateTimeEntryData } from '../timeEntryPayload';
 import { type AttendanceOperation, resolveConflictEvidenceOutcome, resolveSyncConflict } from './conflicts';
 
@@ -25,16 +25,14 @@ const ALERTS_LIFETIME_MS = 86_400_000;
 
 export async function pushCheckIn(push: ItemPush): Promise<void> {
   await requireValid(push, 'create');
-  const { payload } = push;
-  const sessionToken = tokenFor(push);
+  const { payload, session } = push;
   try {
-    const answer = await callServer('timeEntries:checkIn', {
+    const answer = await callServer(session, 'timeEntries:checkIn', {
       workerId: payload.worker_id,
       projectId: payload.project_id,
       location: normalizeLocationString(payload.location as string | null),
       notes: payload.notes || undefined,
-      source: normalizeServerTimeEntrySource(payload.source, sessionToken ? 'mobile' : 'app'),
-      sessionToken,
+      source: normalizeServerTimeEntrySource(payload.source),
       idempotencyKey: payload.idempotency_key || undefined,
       checkInTime: payload.check_in || undefined,
       operationId: payload.operation_id,
@@ -56,16 +54,14 @@ export async function pushCheckIn(push: ItemPush): Promise<void> {
 
 export async function pushCheckOut(push: ItemPush): Promise<void> {
   await requireValid(push, 'update');
-  const { payload } = push;
+  const { payload, session } = push;
   const serverEntryId = await findServerEntryId(push);
   if (!serverEntryId) throw new CheckOutRetryError('missing_original_checkin_anchor');
-  const sessionToken = tokenFor(push);
   try {
-    const answer = await callServer('timeEntries:checkOut', {
+    const answer = await callServer(session, 'timeEntries:checkOut', {
       id: serverEntryId,
       location: normalizeLocationString(payload.location_check_out as string | null),
       notes: payload.notes || undefined,
-      sessionToken,
       checkOutTime: payload.check_out,
       // A row that was made from the entry carries the names of the check-in, too.
       idempotencyKey: payload.checkout_operation_id || payload.idempotency_key || undefined,
@@ -185,13 +181,13 @@ async function noteRefusal(
   failure: unknown,
   details: PlainRecord = {},
 ): Promise<void> {
-  const { engine, item, owner } = push;
+  const { engine, item, session } = push;
   const resolution = resolveSyncConflict(operation, failure);
   const { state: conflictState, action: conflictAction, reasonCode } = resolution;
   if (conflictAction === 'session_error') {
     const metadata = { recordId: item.record_id, errorCode: reasonCode };
     await engine.captureAuthTransition(`session_error_${operation}_sync`, metadata);
-    notifySessionErrorOf(engine, owner);
+    engine.notifySessionError(session);
   }
   if (reasonCode === 'checkin_policy_blocked') {
     const alert = {
