@@ -3,9 +3,9 @@ import { offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { type GpsArchiveRemote, gpsArchiveRemote } from '@/services/evidence/gpsArchive/remote';
+import { type GpsArchiveRemote, gpsArchiveRemoteAs } from '@/services/evidence/gpsArchive/remote';
 import { GpsArchiveUploadService } from '@/services/evidence/gpsArchive/uploadService';
-import { captureDiagnosticsAuth } from '@/services/evidence/ownerScope';
+import { type CapturedSession, captureCompleteSession } from '@/store/signedIn';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { SIGNED_IN } from './application';
 import { type Comparison, compare, type Measure, timeOf } from './compare';
@@ -16,11 +16,11 @@ const POINT_EVERY_MS = 10_000;
 const { companyId, workerId, projectId } = SIGNED_IN;
 
 /** As the backend does it, but at once: none of its time hides the phone's. The stream is the worker's real one. */
-const remote: GpsArchiveRemote = {
-  ...gpsArchiveRemote,
+const remoteAs = (session: CapturedSession): GpsArchiveRemote => ({
+  ...gpsArchiveRemoteAs(session),
   beginUpload: async () => ({ uploadId: 'upload' }),
   commitUpload: async () => ({ status: 'verified' }),
-};
+});
 
 /** A phone that knows the time, of a worker whose every hour of the last month was authorised. */
 export async function withEverythingAuthorised<T>(work: () => Promise<T>): Promise<T> {
@@ -58,14 +58,10 @@ interface Cost {
 async function drain(ledger: SqliteConnection, cost: Cost): Promise<void> {
   putInPlace(ledger);
   const upload = async () => ({ ok: true, status: 200 });
-  const service = new GpsArchiveUploadService({ store: offlineV2Store, remote, upload });
-  const auth = captureDiagnosticsAuth()!;
+  const auth = captureCompleteSession()!;
+  const service = new GpsArchiveUploadService({ store: offlineV2Store, remote: remoteAs(auth), upload });
   cost.ms += await timeOf(async () => {
-    const { verifiedPoints, error } = await service.drain({
-      ...auth,
-      sessionToken: auth.token()!,
-      localSessionId: 'bench',
-    });
+    const { verifiedPoints, error } = await service.drain({ ...auth, localSessionId: 'bench' });
     if (verifiedPoints === 0) throw new Error(`Nothing could be archived: ${error}`);
     cost.points += verifiedPoints;
   });

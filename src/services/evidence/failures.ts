@@ -15,7 +15,6 @@ export const SENSOR_PRIVACY_HOLD = 'sensor_privacy_hold';
 export const RAW_RETENTION_HOLD = 'raw_retention_hold';
 /** Its word "temporarily" makes the rows wait instead of being given up. */
 export const RAW_EVIDENCE_UNAVAILABLE = `Raw evidence upload temporarily unavailable: ${RAW_RETENTION_HOLD}`;
-export const SESSION_TOKEN_GONE = 'Session token no longer available';
 
 /** A failure's message without secrets. */
 export function failureText(error: unknown, whenSilent: string): string {

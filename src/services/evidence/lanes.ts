@@ -1,5 +1,5 @@
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { isCurrentOwner, type OwnerScope, sameDiagnosticsAuth } from './ownerScope';
+import { type CompleteSession, isSameSignIn } from '@/store/signedIn';
 import { isAfter, type PageKey } from './values';
 
 export type Lane =
@@ -11,7 +11,7 @@ export type Lane =
 
 /** How far one owner's passes have come in a queue. Kept in memory only: a restart begins at the start. */
 export interface LaneScan {
-  auth: OwnerScope;
+  auth: CompleteSession;
   after: PageKey | null;
   /** Nothing stands before or behind the page that was read last. */
   isWhole?: boolean;
@@ -21,7 +21,7 @@ export interface LaneScan {
 
 export interface PageReading<Raw, Row> {
   lane: Lane;
-  auth: OwnerScope;
+  auth: CompleteSession;
   limit: number;
   read(after: PageKey | null): Promise<Raw[]>;
   key(row: Raw): PageKey;
@@ -41,15 +41,15 @@ export function forgetEvidenceScans(engine: OfflineSyncService): void {
   engine.gpsArchiveCandidateScan = null;
 }
 
-export function assertEvidenceOwner(engine: OfflineSyncService, scope: OwnerScope): void {
-  if (isCurrentOwner(scope)) return;
+export function assertEvidenceOwner(engine: OfflineSyncService, scope: CompleteSession): void {
+  if (scope.isCurrent()) return;
   forgetEvidenceScans(engine);
   throw new Error(OWNER_CHANGED);
 }
 
-export function findLaneScan(engine: OfflineSyncService, lane: Lane, scope: OwnerScope): LaneScan | null {
+export function findLaneScan(engine: OfflineSyncService, lane: Lane, scope: CompleteSession): LaneScan | null {
   const scan = engine.evidencePageScans.get(lane);
-  return scan && sameDiagnosticsAuth(scan.auth, scope) ? scan : null;
+  return scan && isSameSignIn(scan.auth, scope) ? scan : null;
 }
 
 export function rewind(scan: LaneScan | null): void {
@@ -101,7 +101,7 @@ export async function readOwnedEvidencePage<Raw, Row = Raw>(
 export function advanceOwnedEvidencePage(
   engine: OfflineSyncService,
   lane: Lane,
-  scope: OwnerScope,
+  scope: CompleteSession,
   key: PageKey,
 ): void {
   assertEvidenceOwner(engine, scope);

@@ -6,9 +6,9 @@ import type {
 } from '#platform/attendanceCore';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
 import { useAuthStore } from '@/store/authStore';
+import type { CompleteSession } from '@/store/signedIn';
 import { copyPlainRecord, isRecord, type PlainRecord } from '@/utils/plainData';
 import { failureText, passResult } from './failures';
-import { isCurrentOwner, type OwnerScope } from './ownerScope';
 import { asRecord, isAfter, isIdentifier, isWhole, type PageKey } from './values';
 
 const PAGE_SIZE = 200;
@@ -34,7 +34,7 @@ const isSamePlace = (a: PageKey | null | undefined, b: PageKey | null | undefine
   a?.at === b?.at && a?.id === b?.id;
 
 /** Committing the page's checkpoint must move this owner's scan to the end of this page, and nowhere else. */
-export function hasSoundCheckpoint(page: NativeQueuePage, auth: OwnerScope, readCursor: CursorReader): boolean {
+export function hasSoundCheckpoint(page: NativeQueuePage, auth: CompleteSession, readCursor: CursorReader): boolean {
   const checkpoint = page.scanCheckpoint;
   if (checkpoint?.version !== 1 || !isRecord(checkpoint.scope)) return false;
   const { companyId, workerId, workerContextEpoch, sessionGeneration } = checkpoint.scope;
@@ -63,7 +63,7 @@ export interface OwnedQueue {
   acknowledge(ids: string[], request: NativeQueueCursorArguments): Promise<NativeQueueAckAnswer>;
   keyOf(row: PlainRecord): { at: unknown; id: unknown };
   /** Further members that name the owner, where a row has them. */
-  namesOwner?(row: PlainRecord, auth: OwnerScope): boolean;
+  namesOwner?(row: PlainRecord, auth: CompleteSession): boolean;
 }
 
 export interface HandledPage {
@@ -73,14 +73,14 @@ export interface HandledPage {
   errors: string[];
 }
 
-export function assertQueueOwner({ name }: OwnedQueue, auth: OwnerScope): void {
-  if (!isCurrentOwner(auth) || useAuthStore.getState().needsReLogin) throw new Error(`${name}_auth_scope_changed`);
+export function assertQueueOwner({ name }: OwnedQueue, auth: CompleteSession): void {
+  if (!auth.isCurrent() || useAuthStore.getState().needsReLogin) throw new Error(`${name}_auth_scope_changed`);
 }
 
 /** Hands over page after page, and commits each with what became of its rows. Never rejects. */
 export async function scanOwnedQueue(
   queue: OwnedQueue,
-  auth: OwnerScope,
+  auth: CompleteSession,
   handle: (rows: PlainRecord[]) => Promise<HandledPage>,
 ): Promise<SidecarResult> {
   const { companyId, workerId, sessionGeneration } = auth;
@@ -122,7 +122,7 @@ const readRowCursor: CursorReader = (cursor) => {
 function isPageOf(
   { kind }: OwnedQueue,
   page: unknown,
-  auth: OwnerScope,
+  auth: CompleteSession,
   previous?: NativeQueueScanCheckpoint,
 ): page is NativeQueuePage {
   if (!isNativePage(page, PAGE_SIZE, readRowCursor) || !hasSoundCheckpoint(page, auth, readRowCursor)) return false;
@@ -136,7 +136,7 @@ function isPageOf(
   return page.queueKind === kind && queueKind === kind && followsPrevious;
 }
 
-function checkRows(queue: OwnedQueue, page: NativeQueuePage, auth: OwnerScope): void {
+function checkRows(queue: OwnedQueue, page: NativeQueuePage, auth: CompleteSession): void {
   const [before, next] = [page.scanCheckpoint!.beforeCursor, page.nextCursor].map(readRowCursor);
   const seen = new Set<string>();
   for (const row of page.rows) {

@@ -1,11 +1,10 @@
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withTimeout } from '@/services/offlineSync/timing';
-import { useAuthStore } from '@/store/authStore';
+import type { CompleteSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { findLaneScan, forgetEvidenceScans, type Lane, OWNER_CHANGED } from './lanes';
-import { isCurrentOwner, type OwnerScope } from './ownerScope';
 
 const BUDGET_MS = 8000;
 const MOST_REQUESTS = 16;
@@ -13,7 +12,7 @@ const BUDGET_DEFERRED = 'evidence_budget_deferred';
 
 /** What one call of a pass may spend, and for whom. Each member throws `EvidencePassStopped` when either is over. */
 export interface EvidenceSendPass {
-  readonly auth: OwnerScope;
+  readonly auth: CompleteSession;
   readonly requestCount: number;
   readonly isolateSingles: boolean;
   assertCurrent(): void;
@@ -29,14 +28,14 @@ export function evidencePassNow(): number {
 
 export function createEvidenceSendPass(
   engine: OfflineSyncService,
-  auth: OwnerScope,
+  auth: CompleteSession,
   startedAt: number,
   lane: Lane,
 ): EvidenceSendPass {
   let requestCount = 0;
   const timeLeft = () => startedAt + BUDGET_MS - evidencePassNow();
   const assertCurrent = () => {
-    if (!isCurrentOwner(auth)) {
+    if (!auth.isCurrent()) {
       forgetEvidenceScans(engine);
       throw new EvidencePassStopped(OWNER_CHANGED);
     }
@@ -72,17 +71,6 @@ export function createEvidenceSendPass(
       }
     },
   };
-}
-
-/** The new token, or null when a refresh brought none. A new token is a new owner scope: the pass then stops. */
-export async function refreshSampleSessionTokenIfRotated(previousToken: string): Promise<string | null> {
-  try {
-    await useAuthStore.getState().refreshSession();
-    const { sessionToken } = useAuthStore.getState();
-    return sessionToken && sessionToken !== previousToken ? sessionToken : null;
-  } catch {
-    return null;
-  }
 }
 
 /** Once the pass is over, that is the reason for whatever failed in it. */

@@ -2,7 +2,6 @@ import {
   buildNativeCheckInCommand,
   buildNativeCheckoutPayload,
   extractSampleRejectVerdict,
-  isRotationRaceCandidate,
   isTerminalSampleReject,
   normalizeNativeAttendancePayload,
 } from '.';
@@ -190,8 +189,5 @@ test.each<[string, unknown, object]>([
 ])('reads why the backend refused evidence from %s', (_, error, expected) => {
   const verdict = extractSampleRejectVerdict(error);
   expect(verdict).toEqual(expected);
-  expect([isTerminalSampleReject(verdict), isRotationRaceCandidate(verdict)]).toEqual([
-    expected === LOST,
-    expected === LOST,
-  ]);
+  expect(isTerminalSampleReject(verdict)).toBe(expected === LOST);
 });

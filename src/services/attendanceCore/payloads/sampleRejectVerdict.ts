@@ -36,8 +36,3 @@ function toVerdict(data: unknown): SampleRejectVerdict | null {
 export function isTerminalSampleReject(verdict: SampleRejectVerdict): boolean {
   return verdict.recoverable === false;
 }
-
-/** The session token may have been renewed while the upload was under way: a fresh one is worth a second try. */
-export function isRotationRaceCandidate(verdict: SampleRejectVerdict): boolean {
-  return verdict.code === 'invalid_session' && verdict.sessionCode === 'session_not_found';
-}

@@ -1,7 +1,7 @@
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
-import { captureDiagnosticsAuth, type OwnerScope } from '@/services/evidence/ownerScope';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { type Effect, Effects } from '@/utils/effects';
 import type { PlainRecord } from '@/utils/plainData';
 import {
@@ -18,7 +18,7 @@ interface Publication {
   published: TrackingDiagnosticSnapshotV2;
 }
 
-type EvaluateIncidents = (sessionId: string, owner: OwnerScope) => Promise<void>;
+type EvaluateIncidents = (sessionId: string, owner: CompleteSession) => Promise<void>;
 
 let evaluateIncidents: EvaluateIncidents | undefined;
 
@@ -42,12 +42,12 @@ function createIncidentEvaluation(): Effect<Publication> {
   return {
     name: 'incidents',
     watches: ({ published }) => [
-      JSON.stringify(captureDiagnosticsAuth()),
+      JSON.stringify(captureCompleteSession()),
       buildPublishedDiagnosticsFingerprint(published),
       failures,
     ],
     start() {
-      const owner = captureDiagnosticsAuth();
+      const owner = captureCompleteSession();
       if (!owner) return undefined;
       evaluateIncidents?.(`tracking_runtime:${owner.workerId}:${owner.sessionGeneration}`, owner).catch(() => {
         failures += 1;

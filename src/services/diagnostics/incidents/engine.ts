@@ -1,10 +1,11 @@
 import {
+  assertStillSignedIn,
   type OwnedNativeDiagnostics,
   readOwnedNativeDiagnostics,
   readOwnedOutboxHealth,
 } from '@/services/evidence/ownedDiagnostics';
-import { assertDiagnosticsAuthCurrent, captureDiagnosticsAuth, type OwnerScope } from '@/services/evidence/ownerScope';
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -60,7 +61,10 @@ export class DiagnosticsIncidentEngine {
   private readonly inTurn = createChain();
 
   /** Judges the phone as it is now, for whoever is signed in. Rejects when the worker changes meanwhile. */
-  async evaluateFreshRuntime(sessionId: string, scope: OwnerScope | null = captureDiagnosticsAuth()): Promise<void> {
+  async evaluateFreshRuntime(
+    sessionId: string,
+    scope: CompleteSession | null = captureCompleteSession(),
+  ): Promise<void> {
     if (scope) await this.inTurn(() => this.judge(scope, sessionId));
   }
 
@@ -81,9 +85,9 @@ export class DiagnosticsIncidentEngine {
     });
   }
 
-  private async judge(scope: OwnerScope, sessionId: string): Promise<void> {
+  private async judge(scope: CompleteSession, sessionId: string): Promise<void> {
     const [native, outbox] = await Promise.all([readOwnedNativeDiagnostics(scope), readOwnedOutboxHealth(scope)]);
-    assertDiagnosticsAuthCurrent(scope);
+    assertStillSignedIn(scope);
     const captureOwner = { companyId: scope.companyId, workerId: scope.workerId };
     const snapshotDigest = buildDigest(native, outbox?.activeCount ?? null);
     const capture = (subject: Subject, found: Pick<IncidentCapture, 'severity' | 'reasonCode'>) =>
@@ -112,7 +116,7 @@ export class DiagnosticsIncidentEngine {
       }
     }
     if (outbox) {
-      assertDiagnosticsAuthCurrent(scope);
+      assertStillSignedIn(scope);
       if (outbox.highRetryCount > 0 || outbox.hasGivenUp) {
         await capture(LOCAL_OUTBOX, { severity: 'medium', reasonCode: 'retry_count_at_least_10' });
       } else {

@@ -1,9 +1,9 @@
 import '@simulator/testing/buildSettings';
 import { phone } from '@simulator/testing/phone';
 import { mark } from '@simulator/testing/scenario';
-import { captureDiagnosticsAuth } from '@/services/evidence/ownerScope';
 import { OfflineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
+import { captureCompleteSession } from '@/store/signedIn';
 import { diagnosticsUploadService } from '../upload/diagnosticsUploadService';
 import { diagnosticsIncidentStore } from './store';
 
@@ -11,7 +11,7 @@ export async function raise(link: string) {
   await useAuthStore.getState().loginWithToken(link, { takesOver: true });
   phone.network.disconnect();
   await diagnosticsIncidentStore.captureIncident({
-    captureOwner: captureDiagnosticsAuth(),
+    captureOwner: captureCompleteSession(),
     class: 'tracking_engine_blocked',
     severity: 'high',
     entityType: 'surface',

@@ -1,4 +1,3 @@
-import { captureDiagnosticsAuth, isCurrentOwner } from '@/services/evidence/ownerScope';
 import { useAuthStore, workerIdsOf } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
@@ -82,11 +81,11 @@ export function withoutForeignRecords<T>(data: T, owner: DiagnosticsOwner): T {
   return (isForeign ? null : value) as T;
 }
 
-/** Answers a check that throws from the moment at which the session is no longer the one of now. */
+/** Answers a check that throws once somebody else is signed in, or nobody any more. */
 export function holdSignedInOwner(): () => void {
-  const scope = captureDiagnosticsAuth();
+  const session = captureSession();
   return () => {
-    const isSame = scope ? isCurrentOwner(scope) : captureDiagnosticsAuth() === null;
+    const isSame = session.workerId === null ? captureSession().workerId === null : session.isCurrent();
     if (!isSame) throw new Error('runtime_health_auth_scope_changed');
   };
 }

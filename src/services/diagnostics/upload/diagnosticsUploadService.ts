@@ -1,9 +1,9 @@
 import { battery } from '#platform/battery';
 import { device } from '#platform/device';
-import { readOwnedNativeDiagnostics } from '@/services/evidence/ownedDiagnostics';
-import { assertDiagnosticsAuthCurrent, captureDiagnosticsAuth, type OwnerScope } from '@/services/evidence/ownerScope';
+import { assertStillSignedIn, readOwnedNativeDiagnostics } from '@/services/evidence/ownedDiagnostics';
 import type { DiagnosticsSource, RuntimeSyncSummary } from '@/services/evidence/telemetry/types';
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { type DiagnosticsIncident, normalizeDiagnosticsIncidentOwner } from '../incidents/incident';
 import { diagnosticsIncidentStore } from '../incidents/store';
@@ -50,12 +50,12 @@ export const diagnosticsUploadService = {
   /** Rejects without a signed-in worker, and when another one signs in meanwhile. */
   async getRuntimeHealthSnapshot(
     input: RuntimeSyncSummary = {},
-    scope: OwnerScope | null = captureDiagnosticsAuth(),
+    scope: CompleteSession | null = captureCompleteSession(),
   ): Promise<RuntimeHealthSnapshot> {
     if (!scope) throw new Error('runtime_health_capture_scope_unavailable');
     const native = await readOwnedNativeDiagnostics(scope);
     const batteryLevel = await battery.level().catch(() => null);
-    assertDiagnosticsAuthCurrent(scope);
+    assertStillSignedIn(scope);
     return buildRuntimeHealthSnapshot({ scope, native, input, batteryLevel });
   },
 } satisfies DiagnosticsSource;

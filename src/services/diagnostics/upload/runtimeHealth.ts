@@ -2,10 +2,10 @@ import type { AttendanceCoreHealthSnapshot } from '#platform/attendanceCore';
 import { device } from '#platform/device';
 import { mapNativeHealthToTrackingHealth } from '@/services/attendanceCore/trackingHealthState';
 import type { OwnedNativeDiagnostics } from '@/services/evidence/ownedDiagnostics';
-import type { OwnerScope } from '@/services/evidence/ownerScope';
 import type { ReportedRuntimeHealth, RuntimeSyncSummary } from '@/services/evidence/telemetry/types';
 import { asBoolean, asRecord, cleanText, finite, pick, unlessEmpty } from '@/services/evidence/values';
 import { getAppBuildInfo } from '@/services/foundation/buildInfo';
+import type { CompleteSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { dropUndefined } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -67,7 +67,7 @@ const codesOf = (value: unknown) =>
   Array.isArray(value) ? value.flatMap((code) => shortText(code) ?? []).slice(0, MOST_CODES) : undefined;
 
 interface Reading {
-  scope: OwnerScope;
+  scope: CompleteSession;
   /** Null where the core could not prove whose health it reports. */
   native: OwnedNativeDiagnostics | null;
   input: RuntimeSyncSummary;

@@ -1,11 +1,10 @@
 import { hasModelTrainingAuthorization } from '@/services/attendanceCore/sensingPrivacy';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { resolveOutboundProjectId } from '@/services/foundation/outboundIdentity';
 import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
-import { readSessionToken } from '@/services/offlineSync/session';
 import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
-import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
-import { evidencePass, failureText, passResult, SESSION_TOKEN_GONE } from '../failures';
+import { captureCompleteSession } from '@/store/signedIn';
+import { evidencePass, failureText, passResult } from '../failures';
 import { OWNER_CHANGED } from '../lanes';
 import { asBoolean, finite, inBatchesOf, pick } from '../values';
 import type { StoredCalibrationSample } from './types';
@@ -49,14 +48,13 @@ function toCalibrationSampleUpload(sample: StoredCalibrationSample) {
 
 export const syncCalibrationSamples = evidencePass('Calibration sync error', async () => {
   const source = findOfflineSyncPartner('calibrationDataService');
-  const owner = readSignedInWorker();
-  if (!hasModelTrainingAuthorization() || !source || !owner) return { synced: 0 };
+  const auth = captureCompleteSession();
+  if (!hasModelTrainingAuthorization() || !source || !auth) return { synced: 0 };
   const unsent = source
     .getUnsyncedSamples()
-    .filter(({ companyId, workerId }) => companyId === owner.companyId && workerId === owner.workerId);
-  if (unsent.length > 0 && !readSessionToken()) return passResult(0, 'No session token for calibration sync');
+    .filter(({ companyId, workerId }) => companyId === auth.companyId && workerId === auth.workerId);
   const assertOwner = () => {
-    if (!isSignedIn(owner)) throw new Error(OWNER_CHANGED);
+    if (!auth.isCurrent()) throw new Error(OWNER_CHANGED);
   };
 
   let synced = 0;
@@ -65,9 +63,7 @@ export const syncCalibrationSamples = evidencePass('Calibration sync error', asy
       const samples = chunk.map(toCalibrationSampleUpload);
       await retryWithBackoff(async () => {
         assertOwner();
-        const sessionToken = readSessionToken();
-        if (!sessionToken) throw new Error(SESSION_TOKEN_GONE);
-        await withTimeout(convex.mutation('calibrationSamples:bulkInsertWithSession', { sessionToken, samples }));
+        await withTimeout(callAs(auth, 'calibrationSamples:bulkInsertWithSession', { samples }));
       }, ATTEMPTS);
       assertOwner();
       await source.markSynced(chunk.map((sample) => sample.id));

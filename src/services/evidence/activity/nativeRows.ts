@@ -1,5 +1,5 @@
+import type { CompleteSession } from '@/store/signedIn';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
-import type { OwnerScope } from '../ownerScope';
 import { asRecord, cleanText, isIdentifier, isWhole, type PageKey } from '../values';
 import type { ActivityPendingPage, NativeActivityPageEntry, NativeActivityPendingRow } from './types';
 
@@ -37,7 +37,7 @@ export function workerOf({ payload }: NativeActivityPendingRow): string | undefi
   return cleanText(payload.workerId) ?? cleanText(payload.worker_id);
 }
 
-export function isOwnedBy(row: NativeActivityPendingRow, { companyId, workerId }: OwnerScope): boolean {
+export function isOwnedBy(row: NativeActivityPendingRow, { companyId, workerId }: CompleteSession): boolean {
   return resolveNativeActivityCompanyScope(row, row.payload).companyId === companyId && workerOf(row) === workerId;
 }
 
@@ -45,6 +45,6 @@ export function keyOfEntry({ createdAt, outboxId }: NativeActivityPageEntry): Pa
   return { at: createdAt, id: outboxId };
 }
 
-export function pageAfter({ companyId, workerId }: OwnerScope, after: PageKey | null): ActivityPendingPage {
+export function pageAfter({ companyId, workerId }: CompleteSession, after: PageKey | null): ActivityPendingPage {
   return { companyId, workerId, after: after && { createdAt: after.at, outboxId: after.id } };
 }

@@ -2,10 +2,10 @@ import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention'
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { evidencePass, passResult, RAW_RETENTION_HOLD } from '../failures';
 import { advanceOwnedEvidencePage, assertEvidenceOwner, NO_OWNER, readOwnedEvidencePage } from '../lanes';
-import { captureDiagnosticsAuth, type OwnerScope } from '../ownerScope';
 import { createEvidenceSendPass, evidencePassNow } from '../sendPass';
 import { cleanText } from '../values';
 import {
@@ -25,7 +25,7 @@ const PAGE_SIZE = 100;
 const OTHER_OWNER_PAUSE_MS = 900_000;
 
 /** What the module is told of a segment that is not the signed-in worker's; null for one that is. */
-function refuseForeign(row: NativeActivityPendingRow, auth: OwnerScope): Omit<ActivitySyncAck, 'outboxId'> | null {
+function refuseForeign(row: NativeActivityPendingRow, auth: CompleteSession): Omit<ActivitySyncAck, 'outboxId'> | null {
   const { companyId, errorCode } = resolveNativeActivityCompanyScope(row, row.payload);
   const later = { status: 'retrying', nextRetryAt: phoneTime.now() + OTHER_OWNER_PAUSE_MS } as const;
   if (errorCode) {
@@ -46,7 +46,7 @@ export const syncNativeActivityRecognitionSegments = evidencePass(
     const startedAt = evidencePassNow();
     const native = findOfflineSyncPartner('activityRecognitionCoreModule');
     if (!native || !(await syncAttendanceContinuationsBeforeEvidence())) return { synced: 0 };
-    const auth = captureDiagnosticsAuth();
+    const auth = captureCompleteSession();
     if (!auth) return passResult(0, NO_OWNER);
     const pass = createEvidenceSendPass(engine, auth, startedAt, LANE);
     const page = await readOwnedEvidencePage(engine, {

@@ -6,10 +6,10 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner, offlineSyncPartner } from '@/services/offlineSync/partners';
+import { captureCompleteSession } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
 import { evidencePass, failureText, passResult } from '../failures';
 import { assertEvidenceOwner, NO_OWNER, readOwnedEvidencePage } from '../lanes';
-import { captureDiagnosticsAuth } from '../ownerScope';
 import { cleanText } from '../values';
 import {
   isOwnedBy,
@@ -62,7 +62,7 @@ export const materializeNativeActivitySnapshots = evidencePass(
   async (engine: OfflineSyncService) => {
     const native = findOfflineSyncPartner('activityRecognitionCoreModule');
     if (!native) return { synced: 0 };
-    const auth = captureDiagnosticsAuth();
+    const auth = captureCompleteSession();
     if (!auth) return passResult(0, NO_OWNER);
     const rows = await readOwnedEvidencePage(engine, {
       lane: 'native-activity-snapshot',

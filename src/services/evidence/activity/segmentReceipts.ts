@@ -1,6 +1,6 @@
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads/sampleRejectVerdict';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { errorText } from '@/utils/errorText';
@@ -16,7 +16,7 @@ import {
   RAW_RETENTION_HOLD,
   SENSOR_PRIVACY_HOLD,
 } from '../failures';
-import { type EvidenceSendPass, refreshSampleSessionTokenIfRotated, stopOr } from '../sendPass';
+import { type EvidenceSendPass, stopOr } from '../sendPass';
 import { asRecord, cleanText, inBatchesOf } from '../values';
 import type { ActivitySegmentUpload } from './segmentUpload';
 
@@ -157,15 +157,8 @@ class SegmentRun<Row extends Retained> {
 
 /** For each segment the code with which it was refused, or null when the backend has it. */
 async function sendSegments(pass: EvidenceSendPass, segments: ActivitySegmentUpload[]): Promise<(string | null)[]> {
-  const sessionToken = pass.auth.token() ?? '';
-  const args = { sessionToken, receiptMode: 'per_item_v1', segments };
-  const receipt = await pass
-    .request(() => convex.mutation('activitySegments:bulkInsertWithSession', args))
-    .catch(async (error) => {
-      const isSessionRefused = extractSampleRejectVerdict(error).code === 'invalid_session';
-      if (isSessionRefused) await pass.request(() => refreshSampleSessionTokenIfRotated(sessionToken));
-      throw error;
-    });
+  const args = { receiptMode: 'per_item_v1', segments };
+  const receipt = await pass.request(() => callAs(pass.auth, 'activitySegments:bulkInsertWithSession', args));
   const items = isRecord(receipt) && receipt.contractVersion === 1 ? receipt.items : null;
   if (!Array.isArray(items) || items.length !== segments.length) throw new Error(RECEIPT_MISMATCH);
   return items.map((item, place) => {

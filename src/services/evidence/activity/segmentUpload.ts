@@ -4,8 +4,8 @@ import {
   getAttendanceCaptureRangeEligibility,
 } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveOutboundTelemetryIdentity } from '@/services/foundation/outboundIdentity';
+import type { CompleteSession } from '@/store/signedIn';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
-import type { OwnerScope } from '../ownerScope';
 import { asText, cleanText, pick } from '../values';
 import { sanitizeOutboundRecognitionMetadata } from './recognition';
 import type { NativeActivityPendingRow, StoredActivitySegment } from './types';
@@ -74,18 +74,18 @@ export function toNativeSegmentUpload({
   };
 }
 
-function rangeOf({ companyId, workerId }: OwnerScope, { projectId, startTime, endTime }: Span) {
+function rangeOf({ companyId, workerId }: CompleteSession, { projectId, startTime, endTime }: Span) {
   return { companyId, workerId, projectId: cleanText(projectId), from: Number(startTime), to: Number(endTime) };
 }
 
-export function ensureSegmentHistory(owner: OwnerScope, spans: readonly Span[]): Promise<void> {
+export function ensureSegmentHistory(owner: CompleteSession, spans: readonly Span[]): Promise<void> {
   const ranges = spans.map((span) => rangeOf(owner, span));
   return ensureAttendanceCaptureHistory(
     ranges.flatMap(({ from, to, ...scope }) => [from, to - 1].map((at) => ({ ...scope, at }))),
   );
 }
 
-export function maySendSegment(owner: OwnerScope, retention: Partial<RawRetentionEnvelope>, span: Span): boolean {
+export function maySendSegment(owner: CompleteSession, retention: Partial<RawRetentionEnvelope>, span: Span): boolean {
   const range = { ...rangeOf(owner, span), exclusiveEnd: true };
   return canUploadRawEvidence(retention) && getAttendanceCaptureRangeEligibility(range).allowed;
 }

@@ -1,8 +1,8 @@
 import type { NewLocationSample } from '@/database/asyncStorageDb';
 import { type RawLocationCapture, readOriginalRawLocation } from '@/database/offlineV2/rawEvidenceRetention';
+import type { CompleteSession } from '@/store/signedIn';
 import { finiteOrNull } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
-import type { OwnerScope } from '../ownerScope';
 import { asNumber, asRecord, asText, cleanText, finite } from '../values';
 import { gatherRecognitionSnapshot } from './recognition';
 import type { NativeActivityPendingRow } from './types';
@@ -16,7 +16,7 @@ export function rawCaptureOf(row: NativeActivityPendingRow): RawLocationCapture 
   return readOriginalRawLocation(row, location, asNumber(generatedAt ?? windowEnd));
 }
 
-export function toSnapshotSample(row: NativeActivityPendingRow, owner: OwnerScope): NewLocationSample {
+export function toSnapshotSample(row: NativeActivityPendingRow, owner: CompleteSession): NewLocationSample {
   const { payload } = row;
   const capture = rawCaptureOf(row);
   const position = asRecord(row.rawRetentionVersion === 1 ? capture : payload.location) ?? {};

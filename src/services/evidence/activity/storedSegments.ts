@@ -3,9 +3,9 @@ import { findOfflineDbPartner } from '@/database/asyncStorageDb/partners';
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { evidencePass, passResult } from '../failures';
 import { advanceOwnedEvidencePage, assertEvidenceOwner, findLaneScan, readOwnedEvidencePage, rewind } from '../lanes';
-import { captureDiagnosticsAuth, type OwnerScope } from '../ownerScope';
 import { createEvidenceSendPass, type EvidenceSendPass, evidencePassNow } from '../sendPass';
 import { syncActivitySegmentReceipts } from './segmentReceipts';
 import { ensureSegmentHistory, maySendSegment, toSegmentUpload } from './segmentUpload';
@@ -20,7 +20,7 @@ const PAGE_SIZE = 100;
 /** The store is a list, read by position; a position holds for one revision of the list. */
 const keyOf = ({ after }: Slot) => ({ at: after.offset, id: String(after.revision) });
 
-function maySend(auth: OwnerScope, { segment }: FilledSlot): boolean {
+function maySend(auth: CompleteSession, { segment }: FilledSlot): boolean {
   const isOwned = segment.workerId === auth.workerId && (segment.companyId ?? auth.companyId) === auth.companyId;
   return isOwned && maySendSegment(auth, segment, segment);
 }
@@ -57,7 +57,7 @@ export const syncActivitySegments = evidencePass('Segment sync error', async (en
   const startedAt = evidencePassNow();
   if (!findOfflineDbPartner('activitySegmentService')) return { synced: 0 };
   if (!(await syncAttendanceContinuationsBeforeEvidence())) return { synced: 0 };
-  const auth = captureDiagnosticsAuth();
+  const auth = captureCompleteSession();
   if (!auth) return passResult(0, 'activity_auth_scope_unavailable');
   const pass = createEvidenceSendPass(engine, auth, startedAt, LANE);
   const slots = (await readPage(engine, pass)).filter((slot) => maySend(auth, slot));

@@ -1,10 +1,10 @@
 import { canReadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { getAttendanceCaptureEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
+import type { CompleteSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { copyRawRetention } from '@/utils/rawRetention';
 import { phoneTime } from '@/utils/time';
-import type { OwnerScope } from '../ownerScope';
 import { sanitizeOutboundGpsPoint } from '../samples/outbound';
 import { asBoolean, asNumber, asRecord, cleanText, finite, unlessNegative } from '../values';
 import type { DecisionEvidenceItem } from './item';
@@ -37,7 +37,7 @@ function motionMetricsOf(geometry: PlainRecord | undefined): string | null {
 export async function mirrorNativeDecisionGpsLocationSample(
   row: NativeDecisionEvidenceRow,
   item: DecisionEvidenceItem,
-  { companyId, workerId }: OwnerScope,
+  { companyId, workerId }: CompleteSession,
 ): Promise<void> {
   const location = extractDecisionEvidenceLocation(item.geometryResult);
   const at = firstOf(membersOf(row, 'committed_at', 'decided_at', 'created_at'), asNumber);

@@ -4,10 +4,11 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
 import { ensureAttendanceCaptureHistory } from '@/services/attendanceCore/sensingPrivacy';
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { resolveOutboundTimeEntryId } from '@/services/foundation/outboundIdentity';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withTimeout } from '@/services/offlineSync/timing';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import {
   evidencePass,
   failureText,
@@ -26,7 +27,6 @@ import {
   scanOwnedQueue,
   sendWithIsolation,
 } from '../ownedQueue';
-import { captureDiagnosticsAuth, type OwnerScope } from '../ownerScope';
 import { recordProofGap } from '../stage';
 import { asRecord, inBatchesOf } from '../values';
 import { mirrorNativeDecisionGpsLocationSample } from './gpsCopy';
@@ -51,7 +51,7 @@ const QUEUE: OwnedQueue = {
 
 /** Sends why the core decided as it did. */
 export const syncLocationDecisionEvidence = evidencePass(QUEUE.whenSilent, async (engine: OfflineSyncService) => {
-  const auth = captureDiagnosticsAuth();
+  const auth = captureCompleteSession();
   if (!(await syncAttendanceContinuationsBeforeEvidence()) || !isAttendanceEvidenceSyncEnabled()) return { synced: 0 };
   if (!auth) return passResult(0, 'decision_evidence_owner_unavailable');
   assertQueueOwner(QUEUE, auth);
@@ -76,7 +76,10 @@ export const syncLocationDecisionEvidence = evidencePass(QUEUE.whenSilent, async
 });
 
 /** The backend's entry of each operation, as far as the ledger tells: evidence goes without it too. */
-async function readTimeEntryIds(engine: OfflineSyncService, { companyId }: OwnerScope): Promise<Map<string, string>> {
+async function readTimeEntryIds(
+  engine: OfflineSyncService,
+  { companyId }: CompleteSession,
+): Promise<Map<string, string>> {
   const known = await engine.offlineV2Store
     ?.listDecisionEvidenceCandidates(companyId, 0, MOST_KNOWN_ENTRIES)
     .catch(() => undefined);
@@ -96,7 +99,7 @@ function ensureHistory(rows: readonly NativeDecisionEvidenceRow[]): Promise<void
   );
 }
 
-async function carryOut(plan: DecisionEvidenceUploadPlan, auth: OwnerScope): Promise<HandledPage> {
+async function carryOut(plan: DecisionEvidenceUploadPlan, auth: CompleteSession): Promise<HandledPage> {
   const rowOf = (evidenceId: string) => plan.sourceRowsByEvidenceId.get(evidenceId)!;
   for (const item of plan.evidence) {
     await mirrorNativeDecisionGpsLocationSample(rowOf(item.evidenceId), item, auth).catch(() => undefined);
@@ -114,7 +117,7 @@ async function carryOut(plan: DecisionEvidenceUploadPlan, auth: OwnerScope): Pro
 }
 
 async function uploadDecisionEvidenceBatchWithIsolation(
-  auth: OwnerScope,
+  auth: CompleteSession,
   batch: readonly DecisionEvidenceItem[],
   rowOf: (evidenceId: string) => NativeDecisionEvidenceRow,
 ): Promise<Delivery> {
@@ -124,8 +127,7 @@ async function uploadDecisionEvidenceBatchWithIsolation(
     assertOwner: () => assertQueueOwner(QUEUE, auth),
     async send(evidence) {
       if (!evidence.every(isRetained)) throw new Error(RAW_RETENTION_HOLD);
-      const args = { sessionToken: auth.token(), evidence };
-      const answer = await withTimeout(convex.mutation('attendanceDecisionEvidence:bulkInsert', args));
+      const answer = await withTimeout(callAs(auth, 'attendanceDecisionEvidence:bulkInsert', { evidence }));
       const sentIds = evidence.map((item) => item.evidenceId);
       return readAcceptedIds(asRecord(answer)?.acceptedEvidenceIds, sentIds, BATCH_SIZE);
     },

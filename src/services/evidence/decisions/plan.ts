@@ -1,7 +1,7 @@
 import { getAttendanceEvidenceUploadMode } from '@/config/featureFlags';
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
+import type { CompleteSession } from '@/store/signedIn';
 import { groupBy } from '@/utils/groupBy';
-import type { OwnerScope } from '../ownerScope';
 import { classifyNativeDecisionEvidenceUpload } from './classify';
 import { buildDecisionEvidenceUploadRow, type DecisionEvidenceItem } from './item';
 import { maySendRow, momentOf, type NativeDecisionEvidenceRow, siteOf } from './row';
@@ -21,7 +21,7 @@ const ROUTINE_SITE_MEMBERS = ['publishedSelectedSiteResolved', 'selectedSiteReso
 export function buildDecisionEvidenceUploadPlan(
   rows: readonly NativeDecisionEvidenceRow[],
   timeEntryIds: ReadonlyMap<string, string>,
-  owner: OwnerScope | null,
+  owner: CompleteSession | null,
 ): DecisionEvidenceUploadPlan {
   const items = new Map<string, DecisionEvidenceItem>();
   const sourceRowsByEvidenceId = new Map<string, NativeDecisionEvidenceRow>();

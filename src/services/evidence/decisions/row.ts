@@ -1,7 +1,7 @@
 import { canUploadRawEvidence } from '@/database/offlineV2/rawEvidenceRetention';
 import { getAttendanceCaptureRangeEligibility } from '@/services/attendanceCore/sensingPrivacy';
+import type { CompleteSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
-import type { OwnerScope } from '../ownerScope';
 import { asRecord, cleanText, finite } from '../values';
 
 /** A row of the core's queue. Cores write its members in snake case or in camel case. */
@@ -52,7 +52,7 @@ export function captureScopeOf(row: Row) {
 }
 
 /** The owner's own, within its retention, and sensed in authorised hours from its start to its decision. */
-export function maySendRow(row: Row, owner: OwnerScope | null): boolean {
+export function maySendRow(row: Row, owner: CompleteSession | null): boolean {
   const scope = captureScopeOf(row);
   const moment = momentOf(row);
   if (!owner || row.captureOwnerVersion !== 1 || moment === undefined || !canUploadRawEvidence(row)) return false;

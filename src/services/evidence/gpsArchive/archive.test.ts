@@ -10,10 +10,11 @@ import { getMobileAgentRelease1VerifiedEvidence } from '@/services/mobileAgent/b
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { recordVisit } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { ANDREI, COMPANY, HOUR, ION, MINUTE, withEvidence } from '../testing';
 import { buildGpsArchiveChunk } from './protocol';
-import { gpsArchiveRemote, putGpsArchiveObject } from './remote';
+import { gpsArchiveRemoteAs, putGpsArchiveObject } from './remote';
 
 jest.setTimeout(60_000);
 
@@ -167,18 +168,18 @@ test('a delayed verification ends with a receipt, and nothing is uploaded twice'
 
 /** The same worker, signed in on another phone, archives one point as the next chunk. */
 async function archiveFromAnotherPhone(localId: string, isGivenUp = false): Promise<void> {
-  const { sessionToken } = useAuthStore.getState();
-  const opened = await gpsArchiveRemote.openStream({ sessionToken, protocolVersion: 1 });
+  const remote = gpsArchiveRemoteAs(captureSession());
+  const opened = await remote.openStream({ protocolVersion: 1 });
   const place = { streamId: `${opened.streamId}`, sequence: Number(opened.nextSequence), previousChunkHash: null };
   const position = { timestamp: world.shiftStart, latitude: 44, longitude: 26 };
   const point = { archiveOrdinal: Number(opened.nextOrdinal), localId, ...position };
   const chunk = await buildGpsArchiveChunk({ ...place, samples: [point] });
   const { schemaVersion: _, ...manifest } = chunk.header;
   const object = { objectSha256: chunk.objectSha256, byteLength: chunk.byteLength };
-  const { uploadId, uploadUrl } = await gpsArchiveRemote.beginUpload({ sessionToken, ...manifest, ...object });
+  const { uploadId, uploadUrl } = await remote.beginUpload({ ...manifest, ...object });
   if (isGivenUp) return;
   await putGpsArchiveObject(`${uploadUrl}`, { 'Content-Type': 'application/gzip' }, chunk.compressedBytes);
-  await gpsArchiveRemote.commitUpload({ sessionToken, uploadId, ...object });
+  await remote.commitUpload({ uploadId, ...object });
 }
 
 test('a chunk whose place another phone has filled meanwhile is taken apart, and its points go in a later one', async () => {

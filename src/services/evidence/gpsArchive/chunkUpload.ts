@@ -44,7 +44,7 @@ export async function applyReceipts(drain: Drain, streamId: string, chunks: read
   if (awaited.size === 0) return [...chunks];
   try {
     drain.assertOwner();
-    const { receipts } = await drain.remote.listReceipts({ sessionToken: drain.sessionToken, streamId });
+    const { receipts } = await drain.remote.listReceipts({ streamId });
     for (const { sequence, status, verifiedAt } of recordsOf(receipts)) {
       const chunk = confirms(status) && awaited.get(sequence);
       if (chunk && (await markVerified(drain, chunk, finite(verifiedAt) ?? drain.now()))) verified.add(chunk);
@@ -98,8 +98,7 @@ async function sendChunk(drain: Drain, listed: Chunk): Promise<boolean> {
 async function commitChunk(drain: Drain, chunk: Chunk): Promise<boolean> {
   if (!mayGoOn(drain, chunk)) return false;
   const { uploadId, objectSha256, byteLength } = chunk;
-  const { sessionToken } = drain;
-  const { status, verified } = await drain.remote.commitUpload({ sessionToken, uploadId, objectSha256, byteLength });
+  const { status, verified } = await drain.remote.commitUpload({ uploadId, objectSha256, byteLength });
   if (!mayGoOn(drain, chunk)) return false;
   if (confirms(status) || verified === true) return markVerified(drain, chunk, drain.now());
   // Only a receipt ends the wait for verification, and none comes for a commit that never happened.
@@ -134,7 +133,6 @@ async function putChunk(drain: Drain, chunk: Chunk): Promise<Chunk | null> {
 async function beginUpload(drain: Drain, chunk: Chunk) {
   try {
     return await drain.remote.beginUpload({
-      sessionToken: drain.sessionToken,
       rawRetentionVersion: chunk.rawRetentionVersion === 1 ? 1 : undefined,
       streamId: chunk.streamId,
       sequence: chunk.sequence,
@@ -164,7 +162,7 @@ async function beginUpload(drain: Drain, chunk: Chunk) {
 }
 
 /** Whether another phone of this worker was faster: its chunk has the receipt for this one's place. */
-async function isPlaceTaken({ remote, sessionToken }: Drain, { streamId, sequence }: Chunk): Promise<boolean> {
-  const { receipts } = await remote.listReceipts({ sessionToken, streamId }).catch(() => ({ receipts: [] }));
+async function isPlaceTaken({ remote }: Drain, { streamId, sequence }: Chunk): Promise<boolean> {
+  const { receipts } = await remote.listReceipts({ streamId }).catch(() => ({ receipts: [] }));
   return recordsOf(receipts).some((receipt) => receipt.sequence === sequence && confirms(receipt.status));
 }

@@ -26,7 +26,6 @@ export interface GpsArchiveTools {
 
 /** One drain, as each of its steps sees it. */
 export interface Drain extends GpsArchiveTools {
-  sessionToken: string;
   companyId: string;
   workerId: string;
   remainingCandidateReads: number;

@@ -2,17 +2,17 @@ import type { OfflineV2Store } from '@/database/offlineV2';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
+import { type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
 import { passResult } from '../failures';
 import { assertEvidenceOwner, NO_OWNER } from '../lanes';
-import { captureDiagnosticsAuth, type OwnerScope, sameDiagnosticsAuth } from '../ownerScope';
 import type { GpsArchiveTools } from './drain';
-import { gpsArchiveRemote } from './remote';
+import { gpsArchiveRemoteAs } from './remote';
 import { GpsArchiveUploadService } from './uploadService';
 
-export type GpsArchiveCandidateScan = GpsArchiveTools['candidateScan'] & { auth: OwnerScope };
+export type GpsArchiveCandidateScan = GpsArchiveTools['candidateScan'] & { auth: CompleteSession };
 
 export interface RunningGpsArchiveDrain {
-  auth: OwnerScope;
+  auth: CompleteSession;
   result: Promise<SidecarResult>;
 }
 
@@ -22,10 +22,10 @@ export async function syncLocationSamplesToDirectArchive(
   store: OfflineV2Store,
   force?: 'checkout',
 ): Promise<SidecarResult> {
-  const auth = captureDiagnosticsAuth();
+  const auth = captureCompleteSession();
   if (!auth) return passResult(0, NO_OWNER);
   const running = engine.runningGpsArchiveDrain;
-  if (running && sameDiagnosticsAuth(running.auth, auth)) return running.result;
+  if (running && isSameSignIn(running.auth, auth)) return running.result;
 
   const started = { auth, result: drainFor(engine, store, auth, force) };
   engine.runningGpsArchiveDrain = started;
@@ -36,16 +36,15 @@ export async function syncLocationSamplesToDirectArchive(
   }
 }
 
-async function drainFor(engine: OfflineSyncService, store: OfflineV2Store, auth: OwnerScope, force?: 'checkout') {
+async function drainFor(engine: OfflineSyncService, store: OfflineV2Store, auth: CompleteSession, force?: 'checkout') {
   const { companyId, workerId } = auth;
   const held = engine.gpsArchiveCandidateScan;
-  const candidateScan = held && sameDiagnosticsAuth(held.auth, auth) ? held : { auth, after: null };
+  const candidateScan = held && isSameSignIn(held.auth, auth) ? held : { auth, after: null };
   engine.gpsArchiveCandidateScan = candidateScan;
   const assertOwner = () => assertEvidenceOwner(engine, auth);
 
-  const service = new GpsArchiveUploadService({ store, remote: gpsArchiveRemote, candidateScan, assertOwner });
+  const service = new GpsArchiveUploadService({ store, remote: gpsArchiveRemoteAs(auth), candidateScan, assertOwner });
   const { verifiedPoints, verifiedSampleIds, error } = await service.drain({
-    sessionToken: auth.token() ?? '',
     companyId,
     workerId,
     localSessionId: `mobile:${workerId}:${engine.getAuthenticatedSessionGeneration() ?? 0}`,

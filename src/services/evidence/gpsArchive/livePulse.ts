@@ -46,7 +46,7 @@ export function decideGpsLivePulse({
 
 /** Offers the newest position to the office, which would otherwise see it minutes later. True when it was sent. */
 export async function publishLivePulse(drain: Drain, streamId: string): Promise<boolean> {
-  const { store, sessionToken, companyId, workerId, assertOwner, now } = drain;
+  const { store, companyId, workerId, assertOwner, now } = drain;
   const newest = await store.getLatestGpsArchiveLiveCandidate(companyId, workerId);
   assertOwner();
   const point = asGpsArchiveSample(newest);
@@ -59,7 +59,6 @@ export async function publishLivePulse(drain: Drain, streamId: string): Promise<
 
   assertOwner();
   await drain.remote.upsertLivePulse({
-    sessionToken,
     streamId,
     recordedAt,
     latitude,

@@ -1,6 +1,8 @@
 import { type HttpResponse, http } from '#platform/http';
-import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { withTimeout } from '@/services/offlineSync/timing';
+import type { CapturedSession } from '@/store/signedIn';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
 type Call = (args: BackendArguments) => Promise<PlainRecord>;
@@ -19,21 +21,22 @@ export type GpsArchivePut = (
   bytes: Uint8Array,
 ) => Promise<Pick<HttpResponse, 'ok' | 'status'>>;
 
-/** Later calls join a running drain: one answer that never comes would stop the archive until a restart. */
-function bounded(kind: 'query' | 'mutation' | 'action', name: string): Call {
-  return async (args) => {
-    const answer = await withTimeout(convex[kind](`locationArchive:${name}`, args));
-    return isRecord(answer) ? answer : {};
+export function gpsArchiveRemoteAs(session: CapturedSession): GpsArchiveRemote {
+  // Later calls join a running drain: one answer that never comes would stop the archive until a restart.
+  const bounded =
+    (name: string, kind?: 'query' | 'action'): Call =>
+    async (args) => {
+      const answer = await withTimeout(callAs(session, `locationArchive:${name}`, args, kind));
+      return isRecord(answer) ? answer : {};
+    };
+  return {
+    openStream: bounded('openLocationArchiveStream'),
+    listReceipts: bounded('listLocationArchiveReceipts', 'query'),
+    beginUpload: bounded('beginLocationArchiveUpload', 'action'),
+    commitUpload: bounded('commitLocationArchiveUpload'),
+    upsertLivePulse: bounded('upsertLiveLocationPulse'),
   };
 }
-
-export const gpsArchiveRemote: GpsArchiveRemote = {
-  openStream: bounded('mutation', 'openLocationArchiveStream'),
-  listReceipts: bounded('query', 'listLocationArchiveReceipts'),
-  beginUpload: bounded('action', 'beginLocationArchiveUpload'),
-  commitUpload: bounded('mutation', 'commitLocationArchiveUpload'),
-  upsertLivePulse: bounded('mutation', 'upsertLiveLocationPulse'),
-};
 
 export const putGpsArchiveObject: GpsArchivePut = (url, headers, bytes) =>
   http.request({ method: 'PUT', url, headers, body: bytes.slice() });

@@ -16,7 +16,6 @@ import { putGpsArchiveObject } from './remote';
 type Chunk = GpsArchiveChunkRow;
 
 export interface GpsArchiveDrainRequest {
-  sessionToken: string;
   companyId: string;
   workerId: string;
   localSessionId: string;
@@ -75,9 +74,9 @@ export class GpsArchiveUploadService {
 }
 
 async function openStream(drain: Drain, request: GpsArchiveDrainRequest): Promise<GpsArchiveStreamRow> {
-  const { sessionToken, companyId, workerId, localSessionId, force, forceDayKey } = request;
+  const { companyId, workerId, localSessionId, force, forceDayKey } = request;
   drain.assertOwner();
-  const opened = await drain.remote.openStream({ sessionToken, protocolVersion: GPS_ARCHIVE_PROTOCOL_VERSION });
+  const opened = await drain.remote.openStream({ protocolVersion: GPS_ARCHIVE_PROTOCOL_VERSION });
   drain.assertOwner();
   const stored = await drain.store.upsertGpsArchiveStream({
     streamId: asText(opened.streamId) ?? '',

@@ -8,10 +8,10 @@ import {
 } from '@/services/attendanceCore/sensingPrivacy';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
+import { type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { failureText, passResult } from '../failures';
 import { isOnEarth } from '../gpsArchive/protocol';
-import { captureDiagnosticsAuth, isCurrentOwner, type OwnerScope, sameDiagnosticsAuth } from '../ownerScope';
 import { cleanText } from '../values';
 import { type ProofPage, readPageAfter, readPlainPage, readResumedPage } from './queue';
 
@@ -29,7 +29,7 @@ export interface ProofKeeper {
 
 interface Run {
   keeper: ProofKeeper;
-  auth: OwnerScope | null;
+  auth: CompleteSession | null;
   signedInCompanyId: string | null;
   check(): void;
   errors: string[];
@@ -50,12 +50,12 @@ export async function materializeProofs(engine: OfflineSyncService, keeper: Proo
   if (!core?.listPendingLocationProofSamples || !core.ackLocationProofSamples) return { synced: 0 };
   const form = attendanceCoreModule.locationProofCursorVersion;
   const needsOwner = form !== 0 || keeper.needsOwner;
-  const auth = needsOwner ? captureDiagnosticsAuth() : null;
+  const auth = needsOwner ? captureCompleteSession() : null;
   if (needsOwner && !auth) return passResult(0, 'Native GPS proof owner unavailable');
-  if (!sameDiagnosticsAuth(engine.nativeLocationProofScan?.auth, auth)) engine.nativeLocationProofScan = null;
+  if (!isSameSignIn(engine.nativeLocationProofScan?.auth, auth)) engine.nativeLocationProofScan = null;
 
   const check = () => {
-    if (auth && !isCurrentOwner(auth)) {
+    if (auth && !auth.isCurrent()) {
       engine.nativeLocationProofScan = null;
       throw new Error('native_location_proof_auth_scope_changed');
     }

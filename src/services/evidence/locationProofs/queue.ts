@@ -1,8 +1,8 @@
 import type { NativeQueueCursor, NativeQueueCursorArguments, NativeQueuePage } from '#platform/attendanceCore';
 import type { NativeLocationProofRow } from '@/database/offlineV2/nativeLocationProof';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import type { CompleteSession } from '@/store/signedIn';
 import { type CursorReader, hasSoundCheckpoint, isNativePage } from '../ownedQueue';
-import type { OwnerScope } from '../ownerScope';
 import { asRecord, cleanText, isAfter, isWhole } from '../values';
 
 const PAGE_SIZE = 500;
@@ -10,7 +10,7 @@ const LONGEST_CURSOR_ID = 256;
 
 /** Where one owner's scan of the core's proofs goes on. */
 export interface NativeLocationProofScan {
-  auth: OwnerScope;
+  auth: CompleteSession;
   cursor: NativeQueueCursor | null;
 }
 
@@ -46,7 +46,7 @@ export async function readPlainPage(): Promise<ProofPage> {
   return { rows, hasMore: rows.length >= PAGE_SIZE, nextCursor: null, acknowledge: acknowledgeStored() };
 }
 
-async function list(auth: OwnerScope, position: Pick<NativeQueueCursorArguments, 'after' | 'resumeScan'>) {
+async function list(auth: CompleteSession, position: Pick<NativeQueueCursorArguments, 'after' | 'resumeScan'>) {
   const { companyId, workerId, sessionGeneration } = auth;
   const request = { companyId, workerId, sessionGeneration, ...position };
   const page: unknown = await attendanceCoreModule.listPendingLocationProofSamples(PAGE_SIZE, request);
@@ -62,13 +62,13 @@ function liesAfter({ nextCursor }: NativeQueuePage, after?: NativeQueueCursor | 
 }
 
 /** The application keeps the cursor. */
-export async function readPageAfter(auth: OwnerScope, after: NativeQueueCursor | null): Promise<ProofPage> {
+export async function readPageAfter(auth: CompleteSession, after: NativeQueueCursor | null): Promise<ProofPage> {
   const { page, request } = await list(auth, { after });
   return { ...page, acknowledge: acknowledgeStored(request) };
 }
 
 /** The core keeps the cursor, and moves it with the acknowledgement of the whole page. */
-export async function readResumedPage(auth: OwnerScope): Promise<ProofPage> {
+export async function readResumedPage(auth: CompleteSession): Promise<ProofPage> {
   const { page, request } = await list(auth, { resumeScan: true });
   if (!hasSoundCheckpoint(page, auth, readCheckpointCursor)) {
     throw new Error('native_location_proof_checkpoint_invalid');

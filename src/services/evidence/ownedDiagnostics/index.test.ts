@@ -2,7 +2,7 @@ import '@simulator/testing/coreOnBoard';
 import { workingPhone } from '@simulator/testing/attendanceCore';
 import type { NativeDiagnosticsExport } from '#platform/attendanceCore';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
-import { captureDiagnosticsAuth } from '../ownerScope';
+import { captureCompleteSession } from '@/store/signedIn';
 import { readOwnedNativeDiagnostics } from './index';
 
 type Spoil = (exported: NativeDiagnosticsExport) => unknown;
@@ -15,7 +15,7 @@ async function readAfter(spoil: Spoil) {
     spoil(exported);
     return exported;
   };
-  return readOwnedNativeDiagnostics(captureDiagnosticsAuth()!);
+  return readOwnedNativeDiagnostics(captureCompleteSession()!);
 }
 
 const scopesOf = ({ captureScope, health }: NativeDiagnosticsExport) => [captureScope!, health.captureScope!];

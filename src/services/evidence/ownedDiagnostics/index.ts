@@ -2,9 +2,9 @@ import type { NativeCaptureScope } from '#platform/attendanceCore';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { MAX_RETRIES } from '@/services/offlineSync/outboxDrain/failureRoutes';
+import type { CompleteSession } from '@/store/signedIn';
 import { copyPlainRecord, isRecord, type PlainRecord } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
-import { assertDiagnosticsAuthCurrent, type OwnerScope } from '../ownerScope';
 import { asRecord, isWhole } from '../values';
 import { isTextList, isUsableHealth, sanitizeHealth } from './health';
 import { HEALTH_MEMBERS, PROJECTION_MEMBERS, REQUIRED_HEALTH_MEMBERS } from './members';
@@ -12,8 +12,12 @@ import { HEALTH_MEMBERS, PROJECTION_MEMBERS, REQUIRED_HEALTH_MEMBERS } from './m
 /** A core that has fallen silent must not keep the office from hearing so. */
 const NATIVE_LIMIT_MS = 5000;
 
+export function assertStillSignedIn(session: CompleteSession): void {
+  if (!session.isCurrent()) throw new Error('runtime_health_auth_scope_changed');
+}
+
 export interface OwnedNativeDiagnostics {
-  scope: OwnerScope;
+  scope: CompleteSession;
   health: PlainRecord;
   projection: PlainRecord;
 }
@@ -25,7 +29,7 @@ export interface OwnedOutboxHealth {
   hasGivenUp: boolean;
 }
 
-function isCapturedFor(owner: OwnerScope, captured: unknown): captured is NativeCaptureScope {
+function isCapturedFor(owner: CompleteSession, captured: unknown): captured is NativeCaptureScope {
   return (
     isRecord(captured) &&
     captured.version === 1 &&
@@ -53,10 +57,10 @@ function copyQualified(source: unknown, allowed: readonly string[], qualified: r
 }
 
 /** What the core says of itself, as far as that is provably this owner's; else null. Rejects when the owner changes. */
-export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<OwnedNativeDiagnostics | null> {
-  assertDiagnosticsAuthCurrent(scope);
+export async function readOwnedNativeDiagnostics(scope: CompleteSession): Promise<OwnedNativeDiagnostics | null> {
+  assertStillSignedIn(scope);
   const exported = await answerWithin(attendanceCoreModule.exportDiagnostics(), NATIVE_LIMIT_MS).catch(() => null);
-  assertDiagnosticsAuthCurrent(scope);
+  assertStillSignedIn(scope);
 
   const captured = exported?.captureScope;
   const ofHealth = asRecord(exported?.health)?.captureScope;
@@ -72,15 +76,15 @@ export async function readOwnedNativeDiagnostics(scope: OwnerScope): Promise<Own
 }
 
 /** Null without a ledger, or when it cannot be read. Rejects when the owner changes. */
-export async function readOwnedOutboxHealth(scope: OwnerScope): Promise<OwnedOutboxHealth | null> {
-  assertDiagnosticsAuthCurrent(scope);
+export async function readOwnedOutboxHealth(scope: CompleteSession): Promise<OwnedOutboxHealth | null> {
+  assertStillSignedIn(scope);
   const { companyId, workerId } = scope;
   const store = findOfflineV2Store();
   const [health, givenUp = []] = await Promise.all([
     store?.getOutboxHealthForWorker(companyId, workerId),
     store?.listDeadLetterOutbox(undefined, { companyId, workerId, requeueSafeOnly: true }),
   ]).catch(() => []);
-  assertDiagnosticsAuthCurrent(scope);
+  assertStillSignedIn(scope);
   const { activeCount, highRetryCount } = health ?? {};
   const hasGivenUp = givenUp.some(({ retryCount }) => retryCount >= MAX_RETRIES);
   return isWhole(activeCount) && isWhole(highRetryCount) ? { activeCount, highRetryCount, hasGivenUp } : null;

@@ -4,9 +4,9 @@ import { criticalOperationTelemetryService } from '@/services/foundation/reliabi
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
+import { captureCompleteSession } from '@/store/signedIn';
 import { evidencePass, passResult } from '../failures';
 import { NO_OWNER } from '../lanes';
-import { captureDiagnosticsAuth } from '../ownerScope';
 import { createEvidenceSendPass, evidencePassNow } from '../sendPass';
 import { type Channel, errorOf, readSendableSamples, uploadSamples } from './channel';
 import { toActivitySampleUpload } from './outbound';
@@ -29,7 +29,7 @@ const isLinked = (sample: LocationSample) =>
 export const syncActivitySnapshots = evidencePass('Activity sync error', async (engine: OfflineSyncService) => {
   const startedAt = evidencePassNow();
   if (!(await syncAttendanceContinuationsBeforeEvidence())) return { synced: 0 };
-  const auth = captureDiagnosticsAuth();
+  const auth = captureCompleteSession();
   if (!auth) return passResult(0, NO_OWNER);
   const pass = createEvidenceSendPass(engine, auth, startedAt, ACTIVITY.lane);
 

@@ -5,7 +5,7 @@ import {
   ensureAttendanceCaptureHistory,
   getAttendanceCaptureEligibility,
 } from '@/services/attendanceCore/sensingPrivacy';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { errorText } from '@/utils/errorText';
 import { isSensorPrivacyHold, RAW_EVIDENCE_UNAVAILABLE } from '../failures';
@@ -108,7 +108,7 @@ function sendBatch(channel: Channel, pass: EvidenceSendPass, rows: readonly Loca
   const uploads = rows.map(channel.toUpload);
   const call = async (samples: object[]) => {
     if (!rows.every(canUploadRawEvidence)) throw new Error(RAW_EVIDENCE_UNAVAILABLE);
-    return pass.request(() => convex.mutation(channel.mutation, { samples, sessionToken: pass.auth.token() }));
+    return pass.request(() => callAs(pass.auth, channel.mutation, { samples }));
   };
   return sendSampleMutationWithRetry(async () => {
     const receipt = await call(uploads).catch((error) => {

@@ -1,10 +1,10 @@
 import { syncAttendanceContinuationsBeforeEvidence } from '@/services/attendanceMode/attendanceContinuationService';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { offlineSyncPartner } from '@/services/offlineSync/partners';
+import { captureCompleteSession } from '@/store/signedIn';
 import { evidencePass, passResult } from '../failures';
 import { syncLocationSamplesToDirectArchive } from '../gpsArchive';
 import { NO_OWNER } from '../lanes';
-import { captureDiagnosticsAuth } from '../ownerScope';
 import { createEvidenceSendPass, evidencePassNow } from '../sendPass';
 import { type Channel, errorOf, readSendableSamples, uploadSamples } from './channel';
 import { resurrectSampleDeadLetters } from './deadLetters';
@@ -28,7 +28,7 @@ export const syncLocationSamples = evidencePass(
     const store = engine.offlineV2Store;
     if (store) return syncLocationSamplesToDirectArchive(engine, store, forceCloseReason);
 
-    const auth = captureDiagnosticsAuth();
+    const auth = captureCompleteSession();
     if (!auth) return passResult(0, NO_OWNER);
     const pass = createEvidenceSendPass(engine, auth, startedAt, LOCATION.lane);
     const samples = await readSendableSamples(engine, LOCATION, pass);

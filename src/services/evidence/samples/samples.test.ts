@@ -85,7 +85,7 @@ test.each<[string, Error, number[], number]>([
   [
     'a revoked session',
     new ConvexError({ code: 'invalid_session', sessionCode: 'session_revoked', recoverable: false }),
-    [4],
+    [4, 4],
     4,
   ],
   ['a hold on everything', new ConvexError({ code: 'sensor_privacy_hold', recoverable: false }), [4], 4],

@@ -1,9 +1,10 @@
 import { isAttendanceDiagnosticsSyncEnabled } from '@/config/featureFlags';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveAttendanceCore } from '@/services/attendanceCore/nativeModule';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import type { SidecarResult } from '@/services/offlineSync/sidecars';
 import { withTimeout } from '@/services/offlineSync/timing';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { failureText, passResult } from '../failures';
 import {
@@ -14,7 +15,6 @@ import {
   scanOwnedQueue,
   sendWithIsolation,
 } from '../ownedQueue';
-import { captureDiagnosticsAuth, type OwnerScope } from '../ownerScope';
 import { asRecord, asText, cleanText, parseRecord } from '../values';
 import { isCuratedDiagnosticCode, sanitizeDiagnosticPayload } from './curation';
 
@@ -55,7 +55,7 @@ export async function syncAttendanceDiagnostics(): Promise<SidecarResult> {
   if (!hasQueue || attendanceCoreModule.diagnosticQueueCursorVersion !== 1) {
     return passResult(0, 'attendance_diagnostics_owned_queue_unavailable');
   }
-  const auth = captureDiagnosticsAuth();
+  const auth = captureCompleteSession();
   if (!auth) return passResult(0, 'attendance_diagnostics_owner_unavailable');
 
   return scanOwnedQueue(QUEUE, auth, async (rows) => {
@@ -67,13 +67,12 @@ export async function syncAttendanceDiagnostics(): Promise<SidecarResult> {
   });
 }
 
-async function uploadAttendanceDiagnosticsWithIsolation(auth: OwnerScope, page: Entry[]): Promise<Delivery> {
+async function uploadAttendanceDiagnosticsWithIsolation(auth: CompleteSession, page: Entry[]): Promise<Delivery> {
   if (page.length === 0) return { acceptedIds: [], errors: [] };
   return sendWithIsolation(page, {
     assertOwner: () => assertQueueOwner(QUEUE, auth),
     async send(entries) {
-      const args = { sessionToken: auth.token(), entries };
-      const answer = await withTimeout(convex.mutation('attendanceDiagnosticsLog:bulkIngest', args));
+      const answer = await withTimeout(callAs(auth, 'attendanceDiagnosticsLog:bulkIngest', { entries }));
       return readAcceptedIds(asRecord(answer)?.acceptedDiagnosticIds, entries.map(idOf), MOST_ENTRIES);
     },
     whenInvalid: 'attendance_diagnostics_receipt_invalid',

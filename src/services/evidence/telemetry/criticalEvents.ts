@@ -1,11 +1,10 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import type { CriticalOperationEvent } from '@/services/foundation/reliability/criticalEvents';
 import { criticalOperationTelemetryService as journal } from '@/services/foundation/reliability/criticalTelemetry';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { readSessionToken } from '@/services/offlineSync/session';
 import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
-import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
-import { evidencePass, findFinalRefusal, noteStrandedBatch, passResult, SESSION_TOKEN_GONE } from '../failures';
+import { captureCompleteSession } from '@/store/signedIn';
+import { evidencePass, findFinalRefusal, noteStrandedBatch, passResult } from '../failures';
 import { asRecord } from '../values';
 
 const BATCH_SIZE = 100;
@@ -33,27 +32,23 @@ function confirmsAll(receipt: unknown, count: number): boolean {
   return atomicBatchVersion === 1 && synced === count && total === count && Array.isArray(errors) && !errors.length;
 }
 
-/** Goes by company and worker alone: a renewed token does not stop it. */
 export const syncCriticalOperationTelemetry = evidencePass(
   'Critical telemetry sync error',
   async (engine: OfflineSyncService) => {
     await journal.initialize();
-    const owner = readSignedInWorker();
-    const unsent = owner ? journal.getUnsyncedEvents(BATCH_SIZE, owner) : [];
-    if (unsent.length === 0 || !readSessionToken()) return { synced: 0 };
+    const auth = captureCompleteSession();
+    const unsent = auth ? journal.getUnsyncedEvents(BATCH_SIZE, auth) : [];
+    if (!auth || unsent.length === 0) return { synced: 0 };
     const ids = unsent.map((event) => event.id);
     const events = unsent.map(toUpload);
     const assertOwner = () => {
-      if (!isSignedIn(owner)) throw new Error('critical_telemetry_auth_scope_changed');
+      if (!auth.isCurrent()) throw new Error('critical_telemetry_auth_scope_changed');
     };
 
     try {
       const receipt = await retryWithBackoff(async () => {
         assertOwner();
-        const sessionToken = readSessionToken();
-        if (!sessionToken) throw new Error(SESSION_TOKEN_GONE);
-        const args = { sessionToken, events };
-        return withTimeout(convex.mutation('activityTracking:bulkIngestCriticalOperationEvents', args));
+        return withTimeout(callAs(auth, 'activityTracking:bulkIngestCriticalOperationEvents', { events }));
       }, ATTEMPTS);
       assertOwner();
       if (!confirmsAll(receipt, ids.length)) return passResult(0, 'critical_telemetry_batch_unacknowledged');
@@ -61,7 +56,7 @@ export const syncCriticalOperationTelemetry = evidencePass(
       return { synced: ids.length };
     } catch (error) {
       const refusal = findFinalRefusal(error);
-      if (!refusal || !isSignedIn(owner)) throw error;
+      if (!refusal || !auth.isCurrent()) throw error;
       await journal.markSynced(ids).catch(() => undefined);
       await noteStrandedBatch(engine, 'critical_events', refusal, ids.length);
       return passResult(0, `stranded:${refusal.code}`);

@@ -1,9 +1,9 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { findOfflineSyncPartner } from '@/services/offlineSync/partners';
 import { retryWithBackoff, withTimeout } from '@/services/offlineSync/timing';
+import { captureCompleteSession } from '@/store/signedIn';
 import { evidencePass, findFinalRefusal, noteStrandedBatch, passResult } from '../failures';
-import { captureDiagnosticsAuth, sameDiagnosticsAuth } from '../ownerScope';
 import { asRecord, cleanText } from '../values';
 
 const BATCH_SIZE = 100;
@@ -17,16 +17,11 @@ export const syncDiagnosticsIncidents = evidencePass(
   'Diagnostics incident sync error',
   async (engine: OfflineSyncService) => {
     const diagnostics = findOfflineSyncPartner('diagnosticsUploadService');
-    const auth = captureDiagnosticsAuth();
+    const auth = captureCompleteSession();
     if (!diagnostics || !auth) return { synced: 0 };
-    const { companyId, workerId, sessionGeneration } = auth;
-    const sessionToken = auth.token();
+    const { companyId, workerId } = auth;
     const owner = { companyId, workerId };
-    // An incident belongs to a worker, not to one generation of his session.
-    const isScopeCurrent = () => {
-      const current = captureDiagnosticsAuth();
-      return sameDiagnosticsAuth(auth, current && { ...current, sessionGeneration });
-    };
+    const isScopeCurrent = () => auth.isCurrent();
     const assertOwner = () => {
       if (!isScopeCurrent()) throw new Error('diagnostics_incident_auth_scope_changed');
     };
@@ -50,7 +45,7 @@ export const syncDiagnosticsIncidents = evidencePass(
     try {
       const accepted = await retryWithBackoff(async () => {
         assertOwner();
-        const call = convex.mutation('mobileDiagnostics:bulkIngestIncidentEnvelopes', { sessionToken, envelopes });
+        const call = callAs(auth, 'mobileDiagnostics:bulkIngestIncidentEnvelopes', { envelopes });
         const answered = asRecord(await withTimeout(call))?.acceptedLocalIncidentKeys;
         if (isDistinctSubset(answered, keys) && answered.length > 0) return answered;
         throw new Error('diagnostics_incident_batch_unacknowledged');

@@ -1,4 +1,4 @@
-import type { OwnerScope } from '../ownerScope';
+import type { CompleteSession } from '@/store/signedIn';
 
 // What the uploads read of the diagnostics, which hand their service over at the start of the application.
 
@@ -63,7 +63,7 @@ export interface IncidentMarkOptions {
 }
 
 export interface DiagnosticsSource {
-  getRuntimeHealthSnapshot(summary: RuntimeSyncSummary, scope: OwnerScope): Promise<ReportedRuntimeHealth>;
+  getRuntimeHealthSnapshot(summary: RuntimeSyncSummary, scope: CompleteSession): Promise<ReportedRuntimeHealth>;
   getUnsyncedEnvelopes(limit: number, owner: IncidentOwner): Promise<UnsyncedIncidents>;
   markSynced(localIncidentKeys: string[], options: IncidentMarkOptions): Promise<unknown>;
 }

@@ -1,10 +1,9 @@
 import type { MobileAgentScope } from '@/database/mobileAgentV1';
 import { diagnosticsUploadService } from '@/services/diagnostics/upload/diagnosticsUploadService';
-import { captureDiagnosticsAuth, isCurrentOwner, type OwnerScope } from '@/services/evidence/ownerScope';
 import { pick } from '@/services/evidence/values';
+import { type CompleteSession, captureCompleteSession, isSameSignIn } from '@/store/signedIn';
 import { dropUndefined } from '@/utils/plainData';
 import { type HealthSnapshotRequest, MobileAgentCommandExecutionError } from '../commandExecution';
-import { isSameSignIn } from '../owners';
 
 const REPORTED = [
   'capturedAt',
@@ -23,13 +22,13 @@ const REPORTED = [
 const ownerChanged = (message: string) =>
   new MobileAgentCommandExecutionError('health_snapshot_owner_changed', message, true);
 
-function assertCurrent(owner: OwnerScope): void {
-  if (!isCurrentOwner(owner)) throw ownerChanged('Health collection must remain with the original command owner');
+function assertCurrent(owner: CompleteSession): void {
+  if (!owner.isCurrent()) throw ownerChanged('Health collection must remain with the original command owner');
 }
 
 /** The office is told of the health of the worker whom it asked about, or of nobody's. */
 export function captureRelease1HealthSnapshotContext(owner: MobileAgentScope) {
-  const signedIn = captureDiagnosticsAuth();
+  const signedIn = captureCompleteSession();
   if (!signedIn || !isSameSignIn(signedIn, owner)) {
     throw ownerChanged('The current authenticated owner does not match the original health command');
   }
@@ -37,7 +36,7 @@ export function captureRelease1HealthSnapshotContext(owner: MobileAgentScope) {
 }
 
 /** What the office asked for, or all of it when it named nothing. */
-export async function collectRelease1HealthSnapshot(request: HealthSnapshotRequest<OwnerScope>): Promise<object> {
+export async function collectRelease1HealthSnapshot(request: HealthSnapshotRequest<CompleteSession>): Promise<object> {
   const { expectedAuth, expectedOwner, requestedFields } = request;
   if (!expectedAuth || !isSameSignIn(expectedAuth, expectedOwner)) {
     throw ownerChanged('Health collection requires the original authenticated command context');
