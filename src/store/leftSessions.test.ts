@@ -45,9 +45,11 @@ test('a worker who leaves without a network is signed out at the server once the
 
   phone.network.connect();
   const next = await startApplication();
-  backend().controls.addFault({ target: '/auth/worker/logout', times: 1, fault: { do: 'fail' } });
-  await next.endLeftSessions();
-  expect(lastSession(ION)).toBe('active');
+  for (const fault of [{ do: 'fail' }, { do: 'answer', body: '<html>' }] as const) {
+    backend().controls.addFault({ target: '/auth/worker/logout', times: 1, fault });
+    await next.endLeftSessions();
+    expect(lastSession(ION)).toBe('active');
+  }
   await next.endLeftSessions();
   expect(lastSession(ION)).toBe('revoked');
   expect(secureKeys()).not.toContain('left_sessions');

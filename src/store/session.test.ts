@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
@@ -241,8 +242,7 @@ describe('what the server says of a held session', () => {
     ['has revoked it', 403, { errorCode: ' ', reason: 'session_revoked' }, false, signedOut],
     ['knows the worker in another company', 401, { code: 'company_mismatch' }, false, signedOut],
     ['puts the build on the legacy lane', 401, { error: 'session_legacy_lane_detected' }, false, legacyLane],
-    ['fails with an answer', 500, { success: false }, false, kept],
-    ['fails without one', 502, '<html>', false, { isAuthenticated: true, needsReLogin: false }],
+    ['says no without a reason', 200, { success: false }, false, kept],
   ])('a refresh where it %s', async (_case, status, body, isAccepted, expected) => {
     const app = await withSessionOf(ION);
     const answer = holdAnswer('/auth/worker/refresh', status, body);
@@ -271,8 +271,13 @@ describe('what the server says of a held session', () => {
     ],
     ['no longer knows the worker', 200, { valid: false, error: 'worker_inactive' }, signedOut],
     ['puts the build on the legacy lane', 401, { error: 'session_legacy_lane_detected' }, legacyLane],
-    ['fails', 500, { error: 'internal' }, { ...kept, authValidationStatus: 'needs_relogin' }],
-    ['cannot be understood', 401, 'no JSON', { ...kept, authValidationStatus: 'needs_relogin' }],
+    ['rejects without a code', 401, '', { ...kept, authValidationStatus: 'needs_relogin' }],
+    [
+      'names him by what is no text',
+      200,
+      { valid: true, worker: { ...worker, name: { first: 'Ion' }, role: 7 } },
+      { user: expect.objectContaining({ name: 'Ion Popescu', role: 'muncitor' }) },
+    ],
   ])('a restore where it %s', async (_case, status, body, expected) => {
     await withSessionOf(ION);
     holdAnswer('/auth/worker/session', status, body).release();
@@ -281,6 +286,28 @@ describe('what the server says of a held session', () => {
     expect(await secureStore.getItem('worker_id')).toBe(session().workerId);
     expect(await secureStore.getItem('session_generation')).toBe('1');
   });
+});
+
+test.each<[string, number, unknown]>([
+  ['fails', 500, { success: false, valid: false, error: 'session_revoked' }],
+  ['is too busy', 429, { success: false, error: 'rate_limited' }],
+  ['is hidden by the page of a hotel’s network', 200, '<html>'],
+  ['is hidden by one that refuses', 403, '<html>'],
+])('a server that %s says nothing of a session: it stands, and is asked about again', async (_case, status, body) => {
+  await withSessionOf(ION);
+  backend().controls.rotateToken({ workerId: ION });
+  for (const path of ['session', 'refresh']) answerWith(`/auth/worker/${path}`, status, body);
+  const { session } = await startApplication();
+  const standing = { isAuthenticated: true, isLoading: false, needsReLogin: false, workerId: ION };
+  expect(session()).toMatchObject(standing);
+  expect(await session().refreshSession()).toBe(false);
+  expect(session()).toMatchObject(standing);
+
+  const { sessionToken } = session();
+  backend().controls.liftFault();
+  await phone.time.advance(60_000);
+  await until(() => expect(session().sessionToken).not.toBe(sessionToken));
+  expect(session()).toMatchObject({ ...standing, authValidationStatus: 'verified_online' });
 });
 
 describe('a sign-in', () => {
@@ -320,6 +347,15 @@ describe('a sign-in', () => {
     if (!first.success) expect(await signInAgain()).toMatchObject({ success: true });
     phone.network.disconnect();
     expect((await startApplication()).session()).toMatchObject({ workerId: ANDREI, user: { id: ANDREI } });
+  });
+
+  test('whose answer got lost is repeated by the same link', async () => {
+    const { session } = await startApplication();
+    const link = backend().controls.createSignInLink({ workerId: ION });
+    backend().controls.addFault({ target: '/auth/worker/login', times: 1, fault: { do: 'drop' } });
+    expect(await session().loginWithToken(link)).toMatchObject({ success: false });
+    expect(await session().loginWithToken(link)).toMatchObject({ success: true });
+    expect(await session().refreshSession()).toBe(true);
   });
 
   test.each([
@@ -435,6 +471,15 @@ test('a session that could not be deleted is void at the next start, and gone at
   phone.storage.setFaults([]);
   expect((await startApplication()).session().isAuthenticated).toBe(false);
   expect(secureKeys().sort()).toEqual(['left_sessions', 'session_generation']);
+});
+
+test('what earlier versions stored as the server told it breaks no screen at a start without a network', async () => {
+  await withSessionOf(ION);
+  const stored = JSON.parse((await readStoredCredentials()).auth_user!);
+  await secureStore.setItem('auth_user', JSON.stringify({ ...stored, name: { first: 'Ion' }, phone: 7 }));
+  phone.network.disconnect();
+  const { user } = (await startApplication()).session();
+  expect(user).toEqual({ ...stored, name: '', phone: undefined });
 });
 
 test.each([

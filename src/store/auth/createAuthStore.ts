@@ -7,6 +7,7 @@ import { createConsentActions } from './consentActions';
 import { ConsentRecords } from './consentRecords';
 import type { AuthContext } from './context';
 import { createExpiryCheck, setupAppStateSessionRefresh } from './expiry';
+import { createFollow } from './follow';
 import { createEndLeftSessions } from './leftSessions';
 import { createLogout } from './logout';
 import type { SessionPartners } from './partners';
@@ -46,7 +47,8 @@ export function createAuthStore() {
   const useAuthStore = create<AuthState>()((setState, getState) => {
     const consent = new ConsentRecords(getState);
     const context: AuthContext = { getState, setState, httpUrl, partners, consent, commits };
-    const refreshSession = createRefresh(context);
+    const follow = createFollow(context);
+    const refreshSession = createRefresh(context, follow);
     return {
       ...INITIAL_FIELDS,
       ...createSignIn(context),
@@ -62,7 +64,7 @@ export function createAuthStore() {
         return sessionExpiresAt !== null && sessionExpiresAt < officeTime.now();
       },
       ...createLogout(context),
-      loadStoredAuth: createRestore(context, refreshSession),
+      loadStoredAuth: createRestore(context, follow, refreshSession),
       ...createConsentActions(context, refreshSession),
     };
   });

@@ -6,11 +6,11 @@ import { isFilled } from '@/utils/plainData';
 import type { AuthContext } from './context';
 import { readStoredCredentials } from './credentials';
 import { askServer } from './serverRequest';
+import { isServerFailure } from './sessionErrors';
 
 /** Holds the tokens of sessions that were left on this phone and that the server has not ended yet, nothing else. */
 const KEY = 'left_sessions';
 const ANSWER_LIMIT_MS = 10_000;
-const TOO_BUSY = [408, 429];
 
 async function readTokens(): Promise<string[]> {
   const text = await secureStore.getItem(KEY);
@@ -40,13 +40,13 @@ export function createEndLeftSessions({
   httpUrl,
 }: Pick<AuthContext, 'commits' | 'getState' | 'httpUrl'>): () => Promise<void> {
   const isEnded = async (sessionToken: string) => {
-    const { status } = await askServer({
+    const answer = await askServer({
       url: `${httpUrl}/auth/worker/logout`,
       sessionToken,
       body: {},
       timeoutMs: ANSWER_LIMIT_MS,
     });
-    return status < 500 && !TOO_BUSY.includes(status);
+    return !isServerFailure(answer);
   };
 
   return runOnceMoreWhenAsked(async () => {

@@ -4,7 +4,7 @@ import { attempt } from '@/utils/attempt';
 export interface ServerAnswer {
   status: number;
   ok: boolean;
-  /** Undefined when the answer is not JSON. */
+  /** Null when the answer is empty, undefined when it is not JSON. */
   body: unknown;
 }
 
@@ -29,5 +29,6 @@ export async function askServer({ url, sessionToken, headers, body, timeoutMs }:
     body: body && JSON.stringify(body),
     timeoutMs,
   });
-  return { status: response.status, ok: response.ok, body: attempt(() => JSON.parse(response.text)) };
+  const { status, ok, text } = response;
+  return { status, ok, body: text.trim() ? attempt(() => JSON.parse(text)) : null };
 }

@@ -1,4 +1,5 @@
-import { isRecord } from '@/utils/plainData';
+import { isRecord, type PlainRecord } from '@/utils/plainData';
+import type { ServerAnswer } from './serverRequest';
 
 export const LEGACY_LANE = 'session_legacy_lane_detected';
 
@@ -26,18 +27,18 @@ export function shouldPreserveLocalAuthAfterSessionRejection(errorCode: string |
   return errorCode === null || !SESSION_SIGN_OUT_ERROR_CODES.includes(errorCode);
 }
 
-const TRANSIENT = [
-  'timeout',
-  'network error',
-  'network request failed',
-  'failed to fetch',
-  'networkerror',
-  'socket',
-  'offline',
-  'internet',
-];
+export type SessionVerdict = 'accepted' | 'refused' | 'failed';
 
-export function isTransientSessionValidationError(message: string): boolean {
-  const lower = message.toLowerCase();
-  return TRANSIENT.some((word) => lower.includes(word));
+/** Nobody has heard the question: the server is broken or busy, or a hotel's network has put its own page in between. */
+export function isServerFailure({ status, body }: ServerAnswer): boolean {
+  return status >= 500 || status === 408 || status === 429 || body === undefined;
+}
+
+/** What an answer says of the session that asked. */
+export function sessionVerdict(answer: ServerAnswer): SessionVerdict {
+  const { success, valid }: PlainRecord = isRecord(answer.body) ? answer.body : {};
+  if (isServerFailure(answer)) return 'failed';
+  if (answer.ok && (success === true || valid === true)) return 'accepted';
+  const isRefused = answer.status === 401 || answer.status === 403 || success === false || valid === false;
+  return isRefused ? 'refused' : 'failed';
 }
