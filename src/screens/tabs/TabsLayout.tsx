@@ -11,7 +11,7 @@ import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { startWorkerServices } from '@/startup/workerServices';
 import { consentOwner, useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { CapturedSession, captureSession, isSameSignIn, type SignIn, signInKey } from '@/store/signedIn';
 import { INK_SURFACES } from '@/theme/ink';
 import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
 import { OneTabGroup } from './OneTabGroup';
@@ -46,7 +46,9 @@ function WorkerTabs() {
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
   const { workerId } = useSessionOwner();
   const [bannerHeight, setBannerHeight] = useState(0);
-  const [isSessionExpired, setSessionExpired] = useState(false);
+  const [refused, setRefused] = useState<SignIn | null>(null);
+  // Whoever has signed in since is not told, nor asked to sign in again.
+  const isSessionExpired = useAuthStore((state) => isSameSignIn(refused, new CapturedSession(state)));
   const sync = useSyncStatus();
   const { criticalPendingCount } = sync;
   const isTimeForWorkerServices = useIsTimeForWorkerServices();
@@ -58,9 +60,8 @@ function WorkerTabs() {
   useTabStateLog(sync);
   usePushRegistration();
   useEffect(() => {
-    const onSessionExpired = () => setSessionExpired(true);
     return startWorkerServices(workerId, {
-      onSessionExpired,
+      onSessionExpired: () => setRefused(captureSession()),
       openPermissions: () => router.push('/permissions-setup'),
     });
   }, [workerId]);
@@ -97,7 +98,7 @@ function WorkerTabs() {
         visible={isSessionExpired}
         canDismiss={criticalPendingCount === 0}
         criticalUnsyncedCount={criticalPendingCount}
-        onDismiss={() => setSessionExpired(criticalPendingCount > 0)}
+        onDismiss={() => criticalPendingCount === 0 && setRefused(null)}
       />
     </ErrorBoundary>
   );

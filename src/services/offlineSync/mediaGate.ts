@@ -1,6 +1,7 @@
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
-import { maySend } from '@/store/signedIn';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { captureSession, isSameSignIn, maySend, type SignIn } from '@/store/signedIn';
 import { isCriticalRow } from './legacyQueue/rows';
 import { leavesWith } from './nativeRoad/rowSettlement';
 import { isOnline, readNetworkState } from './network';
@@ -11,14 +12,7 @@ import { readableLedger } from './readableLedger';
 
 const NATIVE_ROWS = 25;
 
-export interface MediaOwner {
-  companyId: string;
-  workerId: string;
-}
-
-export interface MediaUploadScope extends MediaOwner {
-  sessionGeneration: number | null;
-}
+type MediaUploadScope = CompleteSessionOwner & SignIn;
 
 /** Whether the worker's next photo or recording may be sent now: attendance goes first. Never rejects. */
 export async function prepareForMediaUpload(engine: OfflineSyncService, scope: MediaUploadScope): Promise<boolean> {
@@ -49,12 +43,15 @@ function isReadyFor(engine: OfflineSyncService, scope: MediaUploadScope): boolea
     !engine.timeEntryMutex.isLocked &&
     engine.nativeAttendanceMaterializationPending === 0 &&
     maySend(scope) &&
-    engine.getAuthenticatedSessionGeneration() === scope.sessionGeneration
+    isSameSignIn(scope, captureSession())
   );
 }
 
 /** Fails when a place where attendance waits cannot be read. */
-export async function hasAttendanceWorkBeforeMedia(engine: OfflineSyncService, owner: MediaOwner): Promise<boolean> {
+export async function hasAttendanceWorkBeforeMedia(
+  engine: OfflineSyncService,
+  owner: CompleteSessionOwner,
+): Promise<boolean> {
   return (
     (await hasNativeWork(engine, owner)) || (await hasLedgerWork(engine, owner)) || (await hasLegacyWork(engine, owner))
   );
@@ -64,7 +61,7 @@ export async function hasAttendanceWorkBeforeMedia(engine: OfflineSyncService, o
  * The core lists the rows of all workers. A colleague's wait until he is back, and no photo of another may wait with
  * them; but those of the kiosk leave with the manager who is signed in.
  */
-async function hasNativeWork(engine: OfflineSyncService, { workerId }: MediaOwner): Promise<boolean> {
+async function hasNativeWork(engine: OfflineSyncService, { workerId }: CompleteSessionOwner): Promise<boolean> {
   if (!isAttendanceCoreNativeAvailable()) return false;
   for (let asked = NATIVE_ROWS; ; asked *= 2) {
     const rows: unknown = await attendanceCoreModule.listPendingAttendanceOutbox(asked);
@@ -76,7 +73,10 @@ async function hasNativeWork(engine: OfflineSyncService, { workerId }: MediaOwne
   }
 }
 
-async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+async function hasLedgerWork(
+  engine: OfflineSyncService,
+  { companyId, workerId }: CompleteSessionOwner,
+): Promise<boolean> {
   const store = readableLedger(engine);
   if (!store) return false;
   const { processing } = await store.getOutboxCountsForWorker(companyId, workerId);
@@ -91,12 +91,18 @@ async function hasLedgerWork(engine: OfflineSyncService, { companyId, workerId }
  * No pass is run for such a row: it would send nothing, and its end would ask here again. One that has become a matter
  * for people may wait for ever, and must not keep the worker from telling the office.
  */
-async function waitsForRetry(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+async function waitsForRetry(
+  engine: OfflineSyncService,
+  { companyId, workerId }: CompleteSessionOwner,
+): Promise<boolean> {
   const waiting = (await engine.offlineV2Store?.listWaitingOutboxForWorker(companyId, workerId)) ?? [];
   return waiting.some(({ retryCount }) => retryCount < MAX_RETRIES);
 }
 
-async function hasLegacyWork(engine: OfflineSyncService, { companyId, workerId }: MediaOwner): Promise<boolean> {
+async function hasLegacyWork(
+  engine: OfflineSyncService,
+  { companyId, workerId }: CompleteSessionOwner,
+): Promise<boolean> {
   const queue = await offlineSyncPartner('offlineDb').getSyncQueueDebug();
   const { replayableItems } = engine.partitionSyncQueueItemsByWorker(queue, workerId, companyId);
   return replayableItems.some((item) => isCriticalRow(item) && isUnfinished(item));
