@@ -11,6 +11,8 @@ test.each<[unknown, { session?: true; limited?: true; code: string }]>([
   [new Error('Invalid session token'), { session: true, code: 'sync_session_expired' }],
   ['Uncaught: worker_session_invalid', { session: true, code: 'sync_item_failed' }],
   [new Error('Unauthorized'), { session: true, code: 'sync_session_expired' }],
+  [{ data: { code: 'rejected', sessionCode: 'a new reason' } }, { session: true, code: 'sync_item_failed' }],
+  ['[CONVEX M(worker:expireSession)] Server Error', { code: 'sync_item_failed' }],
   // Only the backend's own spelling ends a session.
   ['unauthorized network', { code: 'sync_session_expired' }],
   [coded('checkin_rate_limited'), { limited: true, code: 'rate_limited' }],

@@ -207,8 +207,6 @@ export class OfflineSyncService {
   readonly runStartupSidecar = sidecars.runStartupSidecar;
   readonly runBackupSidecar = sidecars.runBackupSidecar;
   readonly runSyncSidecar = this.bind(sidecars.runSyncSidecar);
-  readonly isSidecarSyncAuthBlocked = sidecars.isSidecarSyncAuthBlocked;
-  readonly recoverSidecarSessionAfterError = this.bind(sidecars.recoverSidecarSessionAfterError);
 
   // What a process that died left half sent, and the order of sending: offlineSync/checkpoint, recovery, replayOrder
   readonly saveOfflineV2Checkpoint = this.bind(checkpoint.saveOfflineV2Checkpoint);

@@ -1,11 +1,6 @@
-import { extractSampleRejectVerdict } from '@/services/attendanceCore/payloads';
-import { useAuthStore } from '@/store/authStore';
-import { hasUsableSession } from '@/store/signedIn';
-import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
 import type { OfflineSyncService } from './offlineSyncService';
 import { safeMessageOf } from './reporting';
-import { extractSyncErrorMessage } from './syncErrors';
 import { withBoundedTimeout } from './timing';
 
 const STARTUP_SIDECAR_TIMEOUT_MS = 5000;
@@ -20,18 +15,7 @@ export interface SidecarResult {
   error?: string;
 }
 
-export type SessionRecoveryDecision = 'retry' | 'suppress' | 'propagate';
-
 type Task<Answer> = () => Promise<Answer> | Answer;
-
-const SESSION_ERROR_PATTERNS = [
-  /session_superseded|session_not_found|worker session is invalid|invalid_worker_session|unauthorized/,
-  /invalid[_\s-]?session/,
-  /http[_\s-]?401/,
-  /\b401\b/,
-  // The server hides why a function failed, and an invalid session is the likeliest reason.
-  /\[convex m\(.+\)\].*server error/s,
-];
 
 function run<Answer>(task: Task<Answer>, limitMs: number, label: string): Promise<Answer> {
   return withBoundedTimeout((async () => task())(), limitMs, label);
@@ -45,17 +29,6 @@ export function runStartupSidecar(label: string, task: Task<unknown>): void {
 /** Like a start-up sidecar, for the copies that every tenth pass makes. */
 export function runBackupSidecar(label: string, task: Task<unknown>): void {
   run(task, BACKUP_SIDECAR_TIMEOUT_MS, `${label}_backup_sidecar`).catch(() => undefined);
-}
-
-export function isSidecarSyncAuthBlocked(): boolean {
-  return attempt(() => !hasUsableSession()) ?? false;
-}
-
-export function isPotentialSidecarSessionError(error: unknown): boolean {
-  const { code, sessionCode } = extractSampleRejectVerdict(error);
-  if (code === 'invalid_session' || sessionCode !== null) return true;
-  const text = extractSyncErrorMessage(error).toLowerCase();
-  return SESSION_ERROR_PATTERNS.some((pattern) => pattern.test(text));
 }
 
 /** Of each engine, by their channels. */
@@ -88,54 +61,13 @@ async function runAlone(
   }
 }
 
-/** Sends one kind of evidence, a second time when only the session was too old. Never rejects. */
+/** Sends one kind of evidence. Never rejects, and without a usable session nothing has failed. */
 export async function runSyncSidecar(
   engine: OfflineSyncService,
   channel: string,
   task: Task<SidecarResult>,
 ): Promise<SidecarResult> {
-  if (engine.isSidecarSyncAuthBlocked()) return { synced: 0 };
-  const runOnce = () => runAlone(engine, channel, task);
-  const runAgain = async () => {
-    const second = await runOnce();
-    return second.error ? { ...second, error: safeMessageOf(second.error) } : second;
-  };
-  const failed = (error: unknown) => ({ synced: 0, error: safeMessageOf(error) });
-  try {
-    const first = await runOnce();
-    if (!first.error) return first;
-    const decision = await engine.recoverSidecarSessionAfterError(channel, first.error);
-    if (decision === 'retry') return await runAgain();
-    return { synced: first.synced, ...(decision === 'propagate' && { error: safeMessageOf(first.error) }) };
-  } catch (error) {
-    const decision = await engine.recoverSidecarSessionAfterError(channel, error);
-    if (decision === 'retry') return runAgain().catch(failed);
-    return decision === 'suppress' ? { synced: 0 } : failed(error);
-  }
-}
-
-export async function recoverSidecarSessionAfterError(
-  engine: OfflineSyncService,
-  channel: string,
-  error: unknown,
-): Promise<SessionRecoveryDecision> {
-  if (!isPotentialSidecarSessionError(error)) return 'propagate';
-  try {
-    const { sessionToken: usedToken, refreshSession } = useAuthStore.getState();
-    const refreshed = await refreshSession();
-    const { sessionToken, needsReLogin } = useAuthStore.getState();
-    const tokenChanged = sessionToken !== usedToken;
-    if (sessionToken && (tokenChanged || refreshed)) {
-      await engine.captureAuthTransition('sidecar_session_refresh_retry', { channel, refreshed, tokenChanged });
-      return 'retry';
-    }
-    if (needsReLogin) {
-      await engine.captureAuthTransition('sidecar_session_blocked', { channel, reason: 'needs_relogin' });
-      return 'suppress';
-    }
-  } catch (failure) {
-    const errorMessage = safeMessageOf(failure);
-    await engine.captureAuthTransition('sidecar_session_refresh_failed', { channel, errorMessage });
-  }
-  return 'propagate';
+  if (!engine.hasUsableServerSession()) return { synced: 0 };
+  const { synced, error } = await runAlone(engine, channel, task).catch((error) => ({ synced: 0, error }));
+  return { synced, ...(error && engine.hasUsableServerSession() && { error: safeMessageOf(error) }) };
 }
