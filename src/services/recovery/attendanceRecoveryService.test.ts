@@ -185,8 +185,8 @@ test('a range that the native core has in preparation is staged exactly, and one
   expect(world.copy().rows).toEqual(await exportedRows());
 });
 
-test('kicks during a run give one more run, and a renewed token a new grant at once', async () => {
-  const first = await service.getRestoreAuthority({ transfer: true });
+test('kicks during a run give one more run', async () => {
+  await service.getRestoreAuthority();
   const wake = jest.spyOn(attendanceCoreModule, 'requestRecoverySync');
   const ends: number[] = [];
   await new Promise<void>((done) => {
@@ -198,14 +198,22 @@ test('kicks during a run give one more run, and a renewed token a new grant at o
     for (let kicks = 0; kicks < 4; kicks += 1) service.kick();
   });
   expect(ends).toEqual([1, 2]);
+});
 
+test('a token that is renewed in the middle of a run ends neither the run, nor its grant, nor a restore under way', async () => {
+  await copyEverything();
+  const restoring = await service.getRestoreAuthority({ transfer: true });
+  await recordVisits(1);
+  const readCursor = attendanceCoreModule.getRecoveryUploadCursor;
+  jest.spyOn(attendanceCoreModule, 'getRecoveryUploadCursor').mockImplementationOnce((scope) => {
+    useAuthStore.setState({ sessionToken: world.newSession().sessionToken });
+    return readCursor(scope);
+  });
   service.start();
-  useAuthStore.setState({ sessionToken: world.newSession().sessionToken });
   await runRecovery();
-  const second = await service.getRestoreAuthority();
   service.stop();
-  expect([first.isCurrent(), second.isCurrent(), second.installId]).toEqual([false, true, first.installId]);
-  expect(second.grantId).not.toBe(first.grantId);
+  expect(world.copy().rows).toEqual(await exportedRows());
+  expect([restoring.isCurrent(), (await service.getRestoreAuthority()).grantId]).toEqual([true, restoring.grantId]);
 });
 
 test('the run of the worker before does not cost the next one his authority', async () => {

@@ -3,14 +3,20 @@ import { findRecoveryDeploymentUrl } from '@/config/convexRuntime';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
-import { useAuthStore } from '@/store/authStore';
+import { isSameOwner, onSessionOwnerChange } from '@/store/authStore';
+import {
+  type CompleteSession,
+  captureCompleteSession,
+  captureSession,
+  isSameSignIn,
+  type SignIn,
+} from '@/store/signedIn';
 import { Listeners } from '@/utils/listeners';
 import { isWaitOver, officeTime, startWait, type Wait } from '@/utils/time';
 import { boundedRecoveryCall } from './boundedCall';
 import { readRecoveryLocalCoverageStatus } from './coverage';
 import { captureRecoveryBaselinePage } from './export/baseline';
 import { demand, type RestoreAuthority } from './formats';
-import { isSameOwner, type RecoveryOwner, readRecoveryOwner } from './owner';
 import type { IsCurrent } from './scope';
 import { type RecoveryStatusResult, readAttendanceRecoveryStatus } from './status';
 import { copyUnderGrant, obtainGrant, type RecoveryGrant, signWithInstallKey } from './wiring';
@@ -36,12 +42,8 @@ export class AttendanceRecoveryService {
   private unsubscribe: (() => void) | null = null;
   private cached: RecoveryGrant | null = null;
   private enrollmentPause: Wait | null = null;
-  private lastOwner: RecoveryOwner | null = null;
-  private stopping = false;
-  /** Catches an owner who goes and comes back between two checks. */
-  private generation = 0;
-  /** Signed out, although the session store still names them. */
-  private blockedOwner: RecoveryOwner | null = null;
+  /** Signed out, although the session store may still name its worker. */
+  private left: SignIn | null = null;
   private pendingKick = false;
   private readonly statusListeners = new Listeners();
 
@@ -54,7 +56,7 @@ export class AttendanceRecoveryService {
     demand(isSupported(), UPDATE_REQUIRED);
     const work = this.beginWork();
     demand(work, OWNER_CHANGED);
-    const { owner } = work;
+    const { session } = work;
     const identity = await boundedRecoveryCall(core.getDeviceIdentity());
     demand(work.isCurrent(), OWNER_CHANGED);
     demand(
@@ -67,17 +69,17 @@ export class AttendanceRecoveryService {
     demand(identity.status === 'ready' && identity.keyId, 'recovery_native_key_unavailable');
 
     // A run that is under way may have begun for the worker before: then the next one enrols.
-    for (let runs = 0; runs < 2 && !this.grantOf(owner, LEAST_LEFT_FOR_RESTORE_MS); runs += 1) {
+    for (let runs = 0; runs < 2 && !this.grantOf(session, LEAST_LEFT_FOR_RESTORE_MS); runs += 1) {
       if (!this.inFlight) this.kick();
       if (this.inFlight) await boundedRecoveryCall(this.inFlight);
       demand(work.isCurrent(), OWNER_CHANGED);
     }
-    const grant = this.grantOf(owner, LEAST_LEFT_FOR_RESTORE_MS);
+    const grant = this.grantOf(session, LEAST_LEFT_FOR_RESTORE_MS);
     demand(grant, 'recovery_restore_authorization_pending');
     demand(grant.installKeyId === identity.keyId, 'recovery_install_key_changed');
 
     const { companyId, workerId, installId, installKeyId, grantId } = grant;
-    const isCurrent = () => work.isCurrent() && this.grantOf(owner, 0) === grant;
+    const isCurrent = () => work.isCurrent() && this.grantOf(session, 0) === grant;
     const sign = async (message: string) => {
       demand(isCurrent(), OWNER_CHANGED);
       const signed = await boundedRecoveryCall(signWithInstallKey(message));
@@ -93,7 +95,8 @@ export class AttendanceRecoveryService {
     const work = this.beginWork();
     if (!work) return { kind: 'authorization_required' };
     return readAttendanceRecoveryStatus({
-      ...work,
+      owner: work.session,
+      isCurrent: work.isCurrent,
       readNative: () => boundedRecoveryCall(core.getRecoveryInstallPointStatus()),
       async readLocal(scope) {
         const db = await boundedRecoveryCall(openOfflineV2Database());
@@ -104,10 +107,7 @@ export class AttendanceRecoveryService {
   }
 
   start(): void {
-    if (!this.unsubscribe) {
-      this.lastOwner = readRecoveryOwner();
-      this.unsubscribe = useAuthStore.subscribe(() => this.followOwner());
-    }
+    this.unsubscribe ??= onSessionOwnerChange(() => this.beginAnew());
     this.kick();
   }
 
@@ -117,22 +117,12 @@ export class AttendanceRecoveryService {
   }
 
   async clearForLogout(): Promise<void> {
-    this.stopping = true;
-    this.cached = null;
-    // The engine, and with it the subscription, may be stopped: the next worker must not wait out this one's spacing.
-    this.enrollmentPause = null;
-    this.blockedOwner = readRecoveryOwner();
-    this.generation += 1;
-    try {
-      await core.clearRecoveryUpload();
-    } finally {
-      this.stopping = false;
-    }
+    this.left = captureSession();
+    await this.forgetGrant();
   }
 
   /** However many kicks come during a run, one more run follows it. */
   kick(): void {
-    if (this.stopping) return;
     if (this.inFlight) {
       this.pendingKick = true;
       return;
@@ -151,23 +141,22 @@ export class AttendanceRecoveryService {
   private async run(): Promise<void> {
     const work = isSupported() && this.beginWork();
     if (!work) return;
-    const { owner, isCurrent } = work;
+    const { session, isCurrent } = work;
     const db = await openOfflineV2Database();
     if (!db || !isCurrent()) return;
-    const grant = this.grantOf(owner, RENEW_WITHIN_MS) ?? (await this.enroll(db, owner, isCurrent));
-    if (grant) await copyUnderGrant(db, grant, isCurrent);
+    const grant = this.grantOf(session, RENEW_WITHIN_MS) ?? (await this.enroll(db, session, isCurrent));
+    if (grant) await copyUnderGrant(db, session, grant, isCurrent);
   }
 
-  private async enroll(db: SqliteConnection, owner: RecoveryOwner, isCurrent: IsCurrent) {
-    await captureRecoveryBaselinePage(db, owner);
+  private async enroll(db: SqliteConnection, session: CompleteSession, isCurrent: IsCurrent) {
+    await captureRecoveryBaselinePage(db, session);
     // A run for an owner who has left must not use up the attempt of the one who came.
     if (!isCurrent() || !isWaitOver(this.enrollmentPause)) return null;
     this.enrollmentPause = startWait(ENROLLMENT_SPACING_MS);
-    this.lastOwner = owner;
     const backendUrl = findRecoveryDeploymentUrl();
     if (!backendUrl) return null;
     try {
-      const grant = await obtainGrant(db, owner, backendUrl, isCurrent);
+      const grant = await obtainGrant(db, session, backendUrl, isCurrent);
       if (!isCurrent()) return null;
       this.cached = grant;
       return grant;
@@ -176,32 +165,32 @@ export class AttendanceRecoveryService {
     }
   }
 
-  private followOwner(): void {
-    const owner = readRecoveryOwner();
-    if (owner === this.lastOwner || isSameOwner(owner, this.lastOwner)) return;
-    this.cached = null;
-    this.enrollmentPause = null;
-    this.generation += 1;
-    if (!isSameOwner(owner, this.blockedOwner)) this.blockedOwner = null;
-    this.lastOwner = owner;
-    core.clearRecoveryUpload().then(
+  private beginAnew(): void {
+    this.forgetGrant().then(
       () => this.kick(),
       () => undefined,
     );
   }
 
-  /** Who is signed in now, with the test whether they still are; null when there is nobody to work for. */
-  private beginWork(): { owner: RecoveryOwner; isCurrent: IsCurrent } | null {
-    const owner = readRecoveryOwner();
-    if (!owner || this.stopping || isSameOwner(owner, this.blockedOwner)) return null;
-    const { generation } = this;
-    const isCurrent = () => !this.stopping && this.generation === generation && isSameOwner(owner, readRecoveryOwner());
-    return { owner, isCurrent };
+  private forgetGrant(): Promise<void> {
+    this.cached = null;
+    // The next worker must not wait out this one's spacing.
+    this.enrollmentPause = null;
+    return core.clearRecoveryUpload();
   }
 
-  private grantOf(owner: RecoveryOwner, leastLeftMs: number): RecoveryGrant | null {
+  /** Who is signed in now, with the test whether they still are; null when there is nobody to work for. */
+  private beginWork(): { session: CompleteSession; isCurrent: IsCurrent } | null {
+    const session = captureCompleteSession();
+    if (!session) return null;
+    const isCurrent = () => session.isCurrent() && !isSameSignIn(session, this.left);
+    return isCurrent() ? { session, isCurrent } : null;
+  }
+
+  /** The server gives it to this installation and its worker, under whatever session he asked for it. */
+  private grantOf(session: CompleteSession, leastLeftMs: number): RecoveryGrant | null {
     const grant = this.cached;
-    return grant && isSameOwner(grant, owner) && grant.expiresAt > officeTime.now() + leastLeftMs ? grant : null;
+    return grant && isSameOwner(grant, session) && grant.expiresAt > officeTime.now() + leastLeftMs ? grant : null;
   }
 }
 

@@ -1,4 +1,6 @@
-import type { BackendWatch } from '@/services/foundation/convex';
+import { withTokenOf } from '@/services/foundation/callAs';
+import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
+import type { CapturedSession } from '@/store/signedIn';
 import { withTimeLimit } from '@/utils/timeLimit';
 
 /** The backend's client waits for a connection without end; recovery does not. The call itself may still finish. */
@@ -28,4 +30,10 @@ export async function readRecoveryAssignmentQuery<Answer>(watch: BackendWatch<An
   } finally {
     unsubscribe?.();
   }
+}
+
+export function readRecoveryQueryAs(session: CapturedSession, name: string, args: BackendArguments): Promise<unknown> {
+  return withTokenOf(session, (sessionToken) =>
+    readRecoveryAssignmentQuery(convex.watchQuery(name, { ...args, sessionToken })),
+  );
 }

@@ -2,9 +2,7 @@ import type { NativeDeviceIdentity } from '#platform/attendanceCore';
 import { errorText } from '@/utils/errorText';
 import { officeTime } from '@/utils/time';
 import { agreeIn, demand, importText } from './formats';
-import type { IsCurrent } from './scope';
-
-type Session = { sessionToken: string; deviceId: string };
+import type { IsCurrent, WorkerScope } from './scope';
 
 interface Enrolled {
   companyId: string;
@@ -13,7 +11,7 @@ interface Enrolled {
 }
 
 export interface RecoveryEnrollmentInput {
-  authority: Session & { companyId: string; workerId: string };
+  owner: WorkerScope;
   /** Where the native core is to upload. */
   backendUrl: string;
   isCurrent: IsCurrent;
@@ -25,13 +23,15 @@ export interface RecoveryEnrollmentInput {
     configure(configuration: object): Promise<void>;
   };
   remote: {
-    open(
-      args: Session & { requestId: string; publicKeySpki: string },
-    ): Promise<Enrolled & { challengeId: string; message: string }>;
-    finish(
-      args: Session & { challengeId: string; signature: string },
-    ): Promise<Enrolled & { purpose: string; installId: string; grantId: string; expiresAt: number }>;
-    key(args: Session): Promise<{ publicKeySpki: string; keyVersion: string; fingerprint: string }>;
+    open(args: {
+      requestId: string;
+      publicKeySpki: string;
+    }): Promise<Enrolled & { challengeId: string; message: string }>;
+    finish(args: {
+      challengeId: string;
+      signature: string;
+    }): Promise<Enrolled & { purpose: string; installId: string; grantId: string; expiresAt: number }>;
+    key(): Promise<{ publicKeySpki: string; keyVersion: string; fingerprint: string }>;
   };
 }
 
@@ -45,8 +45,7 @@ export interface RecoveryEnrollment {
 /** Proves that this phone holds its install key, and hands the native core the grant under which it uploads. */
 export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): Promise<RecoveryEnrollment> {
   const { request, native, remote } = input;
-  const { companyId, workerId, sessionToken, deviceId } = input.authority;
-  const session = { sessionToken, deviceId };
+  const { companyId, workerId } = input.owner;
   const checkOwner = () => demand(input.isCurrent(), 'recovery_owner_changed');
   const newRequestId = async () => {
     checkOwner();
@@ -64,7 +63,7 @@ export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): 
   const isOurs = (answer: Enrolled) =>
     agreeIn(answer, { companyId, workerId, keyId }, ['companyId', 'workerId', 'keyId']);
 
-  const open = (requestId: string) => remote.open({ ...session, requestId, publicKeySpki: publicKey });
+  const open = (requestId: string) => remote.open({ requestId, publicKeySpki: publicKey });
   const challenge = await open((await request.read()) || (await newRequestId())).catch(async (error) => {
     if (!errorText(error).includes('recovery_request_identity_conflict')) throw error;
     return open(await newRequestId());
@@ -74,7 +73,7 @@ export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): 
   const signed = await native.sign(challenge.message);
   demand(signed.keyId === keyId, 'recovery_install_key_changed');
 
-  const proof = { ...session, challengeId: challenge.challengeId, signature: signed.signature };
+  const proof = { challengeId: challenge.challengeId, signature: signed.signature };
   const grant = await remote.finish(proof).catch(async (error) => {
     if (errorText(error).includes('recovery_challenge_expired')) await newRequestId();
     throw error;
@@ -90,7 +89,7 @@ export async function enrollAttendanceRecovery(input: RecoveryEnrollmentInput): 
     throw new Error('recovery_grant_expired');
   }
 
-  const { publicKeySpki, keyVersion, fingerprint } = await remote.key(session);
+  const { publicKeySpki, keyVersion, fingerprint } = await remote.key();
   checkOwner();
   await native.configure({
     companyId,

@@ -1,4 +1,4 @@
 export { attendanceRecoveryService, type RestoreAuthorityOptions } from './attendanceRecoveryService';
 export { localRecoveryBackupService } from './backup';
-export { boundedRecoveryCall, readRecoveryAssignmentQuery } from './boundedCall';
+export { boundedRecoveryCall, readRecoveryAssignmentQuery, readRecoveryQueryAs } from './boundedCall';
 export { deriveRecoveryStatus, type RecoveryStatus, type RecoveryStatusResult } from './status';

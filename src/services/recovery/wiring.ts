@@ -3,16 +3,17 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { runQueuedWrite } from '@/database/atomicTransaction';
 import { readSchemaMeta, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
-import { boundedRecoveryCall, readRecoveryAssignmentQuery } from './boundedCall';
+import type { CompleteSession } from '@/store/signedIn';
+import { boundedRecoveryCall, readRecoveryQueryAs } from './boundedCall';
 import { runAttendanceRecoveryCycle } from './cycle';
 import { enrollAttendanceRecovery, type RecoveryEnrollment } from './enrollment';
-import type { RecoveryOwner } from './owner';
-import { type IsCurrent, workerKey } from './scope';
+import { type IsCurrent, type WorkerScope, workerKey } from './scope';
 
 /** Kept in memory only: each process enrols anew. */
-export interface RecoveryGrant extends RecoveryOwner, RecoveryEnrollment {
+export interface RecoveryGrant extends WorkerScope, RecoveryEnrollment {
   deviceId: string;
 }
 
@@ -25,14 +26,17 @@ export function signWithInstallKey(message: string) {
 /** The enrolment, with this phone's ledger, native core and backend. */
 export async function obtainGrant(
   db: SqliteConnection,
-  owner: RecoveryOwner,
+  session: CompleteSession,
   backendUrl: string,
   isCurrent: IsCurrent,
 ): Promise<RecoveryGrant> {
-  const authority = { ...owner, deviceId: await deviceIdentityService.getDeviceId() };
-  const key = `recovery_enrollment_request_v1:${JSON.stringify(workerKey(owner))}`;
+  const { companyId, workerId } = session;
+  const deviceId = await deviceIdentityService.getDeviceId();
+  const call = <Answer>(name: string, args?: BackendArguments, kind?: 'action') =>
+    boundedRecoveryCall(callAs<Answer>(session, name, { ...args, deviceId }, kind));
+  const key = `recovery_enrollment_request_v1:${JSON.stringify(workerKey(session))}`;
   const enrollment = await enrollAttendanceRecovery({
-    authority,
+    owner: session,
     backendUrl,
     isCurrent,
     randomId,
@@ -42,17 +46,22 @@ export async function obtainGrant(
     },
     native: { identity: core.getDeviceIdentity, sign: signWithInstallKey, configure: core.configureRecoveryUpload },
     remote: {
-      open: (args) => boundedRecoveryCall(convex.mutation('attendanceRecovery:openEnrollment', args)),
-      finish: (args) => boundedRecoveryCall(convex.mutation('attendanceRecovery:completeEnrollment', args)),
-      key: (args) => boundedRecoveryCall(convex.action('attendanceRecoveryStorage:getWrappingKey', args)),
+      open: (args) => call('attendanceRecovery:openEnrollment', args),
+      finish: (args) => call('attendanceRecovery:completeEnrollment', args),
+      key: () => call('attendanceRecoveryStorage:getWrappingKey', {}, 'action'),
     },
   });
-  return { ...authority, ...enrollment };
+  return { companyId, workerId, deviceId, ...enrollment };
 }
 
 /** One cycle under the grant. Whatever it staged is uploaded, also when it failed later. */
-export async function copyUnderGrant(db: SqliteConnection, grant: RecoveryGrant, isCurrent: IsCurrent): Promise<void> {
-  const { companyId, workerId, installKeyId, sessionToken, deviceId } = grant;
+export async function copyUnderGrant(
+  db: SqliteConnection,
+  session: CompleteSession,
+  grant: RecoveryGrant,
+  isCurrent: IsCurrent,
+): Promise<void> {
+  const { companyId, workerId, installKeyId, deviceId } = grant;
   const owner = { companyId, workerId, installKeyId };
   const assignments = 'workerAssignments:listActiveAssignmentsForWorkerPage';
   try {
@@ -61,10 +70,7 @@ export async function copyUnderGrant(db: SqliteConnection, grant: RecoveryGrant,
       owner,
       isCurrent,
       randomId,
-      assignments: {
-        read: (page) =>
-          readRecoveryAssignmentQuery(convex.watchQuery(assignments, { ...page, sessionToken, deviceId })),
-      },
+      assignments: { read: (page) => readRecoveryQueryAs(session, assignments, { ...page, deviceId }) },
       drafts: core.recoveryDrafts(),
       inventory: core.recoveryInventory(),
       coverage: core.recoveryLocalCoverage(),

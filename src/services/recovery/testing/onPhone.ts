@@ -17,15 +17,18 @@ export interface Session {
   sessionToken: string;
 }
 
+let signIns = 0;
+
 export function signIn({ workerId, sessionToken }: Session): void {
   const user = { id: workerId, workerId, companyId: COMPANY } as never;
+  signIns += 1;
   useAuthStore.setState({
     isAuthenticated: true,
     isLoading: false,
     user,
     workerId,
     sessionToken,
-    sessionGeneration: 1,
+    sessionGeneration: signIns,
   });
 }
 

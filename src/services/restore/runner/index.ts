@@ -9,8 +9,8 @@ import { attendanceCoreModule as core } from '@/services/attendanceCore/module';
 import { anchorServerTime } from '@/services/offlineSync/serverTimeAnchor';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { demand, type RestoreDraft, type RestoreReceipt } from '@/services/recovery/formats';
-import { readRecoveryOwner } from '@/services/recovery/owner';
 import { restoreIntentKey } from '@/services/recovery/restoreClient';
+import { readSignedInWorker } from '@/store/signedIn';
 import { timers } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { readActivatedRestore, restoreActivationTarget } from '../activation';
@@ -100,7 +100,7 @@ export function createAttendanceRestoreForeground(dependencies: RestoreForegroun
 }
 
 export const attendanceRestoreForeground = createAttendanceRestoreForeground({
-  owner: readRecoveryOwner,
+  owner: readSignedInWorker,
   authority: (isForRun) =>
     attendanceRecoveryService.getRestoreAuthority(
       isForRun ? { archiveRead: true, transfer: true, captureHold: true } : {},
