@@ -44,8 +44,8 @@ backgroundTasks.register('ReportTask', async ({ taskId }) => {
 backgroundTasks.register('Speak', async ({ words }) => {
   const recordingUri = `${files.cacheDirectory()}recording.m4a`;
   await files.writeText(recordingUri, String(words));
-  const expectedSessionToken = (await getRelease1Session())!.sessionToken;
-  const note = { expectedSessionToken, recordingUri, durationMs: 2000, threadId: 'office:primary' };
+  const worker = (await getRelease1Session())!;
+  const note = { worker, recordingUri, durationMs: 2000, threadId: 'office:primary' };
   return recordMobileAgentRelease1WorkerVoiceNote(note).then(() => null, errorText);
 });
 

@@ -120,7 +120,7 @@ export const FORMS: Record<Paper, Form> = {
       const photoUri = `${files.cacheDirectory()}photo-${crypto.randomUuid()}.jpg`;
       await files.writeText(photoUri, wordsOf(number));
       await recordMobileAgentRelease1WorkerConversationPhoto({
-        expectedSessionToken: useAuthStore.getState().sessionToken!,
+        worker: captureSession(),
         threadId: OFFICE,
         photoUri,
         width: number,

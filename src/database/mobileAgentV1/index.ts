@@ -1,7 +1,6 @@
 export * from './capabilityManifest';
 export { MobileAgentV1SqliteClient, mobileAgentV1SqliteClient } from './client';
 export * from './constants';
-export { isSameWorker } from './owners';
 export { MobileAgentV1Store, mobileAgentV1Store } from './store';
 export * from './typeLists';
 export type * from './types';

@@ -9,6 +9,7 @@ import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1
 import { convex } from '@/services/foundation/convex';
 import { getRelease1Session } from '@/services/mobileAgent/bridge';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { ConversationRoute } from './ConversationRoute';
 import * as rules from './conversationRules';
@@ -171,6 +172,26 @@ test('a finished voice note and a taken photo are kept when the screen closes me
       { mediaKind: 'photo', replyToMessageId: 'asked', metadata: { evidence: { locationState: 'unavailable' } } },
     ]),
   );
+});
+
+test('what he types, says and photographs stays his when the server renews his session meanwhile', async () => {
+  intent = 'proof_request';
+  await open();
+  await type('Ajung la');
+  await recordFor(2000);
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  await press('Oprește și trimite nota vocală');
+  await waitFor(async () => expect(await captured()).toHaveLength(1));
+
+  const takePhoto = camera.takePhoto;
+  jest.spyOn(camera, 'takePhoto').mockImplementationOnce(async (options) => {
+    const photo = await takePhoto(options);
+    act(() => useAuthStore.setState({ sessionToken: 'renewed again' }));
+    return photo;
+  });
+  await press('Fotografiază dovada cerută');
+  await waitFor(async () => expect(await captured()).toHaveLength(2));
+  expect(input().props.value).toBe('Ajung la');
 });
 
 test.each([

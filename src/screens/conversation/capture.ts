@@ -7,6 +7,7 @@ import {
   recordMobileAgentRelease1WorkerPhotoProof,
 } from '@/services/mobileAgent/bridge';
 import { evidenceForPhoto } from '@/services/mobileAgent/conversations/proofEvidence';
+import type { CapturedSession } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
 import type { MediaDestination } from './conversationRules';
 import type { ScreenLink } from './useHeldView';
@@ -15,7 +16,7 @@ const PHOTO_QUALITY = 0.75;
 
 /** Where a voice note or photo goes, and for whom. */
 export interface Capture extends ScreenLink {
-  expectedSessionToken: string;
+  worker: CapturedSession;
   destination: MediaDestination;
   replyToMessageId: string | null;
   isProof: boolean;
@@ -28,11 +29,11 @@ export async function discardCapture(uri: string | null): Promise<void> {
 }
 
 /** Answers whether one was taken. Once the camera has answered it is saved, also for a screen that has closed. */
-async function savePhoto({ expectedSessionToken, destination, replyToMessageId, isProof }: Capture): Promise<boolean> {
+async function savePhoto({ worker, destination, replyToMessageId, isProof }: Capture): Promise<boolean> {
   const taken = await camera.takePhoto({ quality: PHOTO_QUALITY });
   if (!taken) return false;
   const { uri: photoUri, mimeType, width, height } = taken;
-  const photo = { expectedSessionToken, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
+  const photo = { worker, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
   try {
     if (isProof && replyToMessageId) {
       const evidence = evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), photo.capturedAt);

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   createWorkerReplyClientMessageId,
@@ -10,6 +9,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import { queueConversationText, requeueConversationText } from '@/services/mobileAgent/conversations/sending';
+import { isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { type Capture, takeConversationPhoto } from './capture';
 import {
@@ -27,11 +27,10 @@ import { useVoiceNote } from './useVoiceNote';
 
 export type Conversation = ReturnType<typeof useConversation>;
 
-/** Belongs to one session and one address: the screen starts afresh for the next. */
+/** Belongs to one worker and one address: the screen starts afresh for the next. */
 export function useConversation(opened: ConversationAddress) {
   const [address] = useState(opened);
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const { isCurrent } = useWorkerSession();
+  const { session: worker, isCurrent } = useWorkerSession();
   const [error, showError] = useState<string | null>(null);
   const [screen] = useState<ScreenLink>({ isCurrent, showError });
   const end = useFollowedEnd();
@@ -59,7 +58,7 @@ export function useConversation(opened: ConversationAddress) {
     const { editor } = draft;
     const { value } = editor;
     if (sendInFlight.current || !value?.text.trim() || !isWritable(view) || !isCurrent()) return;
-    if (!threadId || !companyId || !workerId) return;
+    if (!threadId || !isCompleteOwner(worker)) return;
     sendInFlight.current = true;
     setSending(true);
     showError(null);
@@ -73,7 +72,7 @@ export function useConversation(opened: ConversationAddress) {
         subject: subjectOfText(address, draft),
       });
       if (!isCurrent()) return;
-      await queueConversationText({ companyId, workerId }, text, submission);
+      await queueConversationText(worker, text, submission);
       isQueued = true;
       await editor.clearAfterQueue(revision);
       if (isCurrent()) await showAndDeliver();
@@ -105,10 +104,10 @@ export function useConversation(opened: ConversationAddress) {
   const isFree = isWritable(view) && !isSending && !isTakingPhoto;
   const destination = mediaDestinationOf(address, view, draft.value?.context);
   const capture: Capture | null =
-    isFree && isDraftReady && draft.isLinked && view && destination && sessionToken
+    isFree && isDraftReady && draft.isLinked && view && destination
       ? {
           ...screen,
-          expectedSessionToken: sessionToken,
+          worker,
           destination,
           replyToMessageId: view.replyToMessageId,
           isProof: asksForProof(view),

@@ -21,8 +21,8 @@ async function saveRecording({ recorder, capture }: Recording): Promise<'saved' 
     recordingUri = await recorder.stop();
     await audio.setMode('playback');
     if (!recordingUri || durationMs < VOICE_MS.shortest) return 'too_short';
-    const { expectedSessionToken, destination, replyToMessageId } = capture;
-    const note = { expectedSessionToken, recordingUri, durationMs, replyToMessageId };
+    const { worker, destination, replyToMessageId } = capture;
+    const note = { worker, recordingUri, durationMs, replyToMessageId };
     await recordMobileAgentRelease1WorkerVoiceNote({ ...note, ...destination });
     return 'saved';
   } finally {

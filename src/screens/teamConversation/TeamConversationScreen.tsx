@@ -7,7 +7,7 @@ import { AlertText, chatLayout, IconControl, IconOrSpinner, MessageInput } from 
 import { goBack } from '@/components/goBack';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { oneParam } from '../routeParams';
@@ -15,22 +15,22 @@ import { TeamList } from './TeamList';
 import { type TeamChatState, useTeamChat } from './useTeamChat';
 
 export function TeamConversationScreen() {
-  const { companyId, workerId, sessionGeneration, sessionToken } = useSessionOwner();
+  const { key } = useWorkerSession();
   const teamId = oneParam(useLocalSearchParams().teamId);
-  if (!sessionToken) {
+  if (!key) {
     return (
       <View style={[layout.page, layout.centre, chatLayout.messages]}>
         <CopyText style={[type.muted, type.centred]}>Autentifică-te pentru a deschide conversațiile.</CopyText>
       </View>
     );
   }
-  return <TeamChat key={`${companyId}:${workerId}:${sessionGeneration}`} sessionToken={sessionToken} teamId={teamId} />;
+  return <TeamChat key={key} teamId={teamId} />;
 }
 
-function TeamChat({ sessionToken, teamId }: { sessionToken: string; teamId: string | undefined }) {
+function TeamChat({ teamId }: { teamId: string | undefined }) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const chat = useTeamChat(sessionToken, teamId);
+  const chat = useTeamChat(teamId);
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID="team-screen">
       <TeamHeader {...chat} />

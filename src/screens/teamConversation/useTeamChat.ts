@@ -2,8 +2,9 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import type { WorkerReply } from '@/database/mobileAgentV1';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
-import { convex } from '@/services/foundation/convex';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { callAs } from '@/services/foundation/callAs';
 import {
   createWorkerReplyClientMessageId,
   listMobileAgentRelease1TeamReplies,
@@ -20,10 +21,10 @@ const ANSWER_LIMIT_MS = 30_000;
 export type TeamChatState = ReturnType<typeof useTeamChat>;
 
 /** One page of the worker's teams, or of the open team's messages, followed live. */
-function useServerPage(sessionToken: string, teamId: string | null, cursor: string | null, reloads: number) {
-  const { answer, error } = useLiveQuery<ChannelPage | TeamMessagesPage>(
+function useServerPage(teamId: string | null, cursor: string | null, reloads: number) {
+  const { answer, error } = useWorkerQuery<ChannelPage | TeamMessagesPage>(
     teamId ? 'teamConversations:listMessagesForSession' : 'teamConversations:listChannelsForSession',
-    { sessionToken, ...(teamId && { teamId }), paginationOpts: { cursor, numItems: PAGE_SIZE } },
+    { ...(teamId && { teamId }), paginationOpts: { cursor, numItems: PAGE_SIZE } },
     reloads,
   );
   // The client waits for ever for a server that says nothing.
@@ -70,7 +71,8 @@ function useLocalReplies(teamId: string | null, reloads: number, showError: (tex
   return { replies, readReplies: () => readNow.current() };
 }
 
-export function useTeamChat(sessionToken: string, initialTeamId: string | undefined) {
+export function useTeamChat(initialTeamId: string | undefined) {
+  const { session: worker } = useWorkerSession();
   const [team, setTeam] = useState<TeamChannel | null>(initialTeamId ? { id: initialTeamId, title: '' } : null);
   const [cursor, setCursor] = useState<string | null>(null);
   const [reloads, setReloads] = useState(0);
@@ -80,7 +82,7 @@ export function useTeamChat(sessionToken: string, initialTeamId: string | undefi
   const pendingSend = useRef<Parameters<typeof recordMobileAgentRelease1TeamReply>[0] | null>(null);
 
   const teamId = team?.id ?? null;
-  const { hasFailed, ...server } = useServerPage(sessionToken, teamId, cursor, reloads);
+  const { hasFailed, ...server } = useServerPage(teamId, cursor, reloads);
   const { teamPage } = server;
   const { replies, readReplies } = useLocalReplies(teamId, reloads, setError);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page, or news of this one, ends a complaint
@@ -89,8 +91,8 @@ export function useTeamChat(sessionToken: string, initialTeamId: string | undefi
   const newestId = cursor === null ? teamPage?.page[0]?.id : undefined;
   useEffect(() => {
     if (!teamId || !newestId) return;
-    convex.mutation('teamConversations:markTeamReadForSession', { sessionToken, teamId }).catch(() => undefined);
-  }, [sessionToken, teamId, newestId]);
+    callAs(worker, 'teamConversations:markTeamReadForSession', { teamId }).catch(() => undefined);
+  }, [worker, teamId, newestId]);
 
   const draft = (teamId && drafts[teamId]) || '';
   const setDraft = (text: string) => teamId && setDrafts((all) => ({ ...all, [teamId]: text }));

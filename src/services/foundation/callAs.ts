@@ -1,14 +1,9 @@
 import { useAuthStore } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
-import { isSessionError } from './callFailure';
+import { isSessionError, SessionLeft } from './callFailure';
 import { type BackendArguments, convex } from './convex';
 
-/** The call was not sent: whoever it was for is no longer signed in. */
-export class SessionLeft extends Error {
-  constructor() {
-    super('session_left');
-  }
-}
+export { SessionLeft };
 
 /** The token with which a refused call may go once more; null when there is none, or its worker has left. */
 async function renewedToken(session: CapturedSession, refused: string): Promise<string | null> {

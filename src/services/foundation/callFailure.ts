@@ -94,8 +94,16 @@ export function isSessionError(error: unknown): boolean {
   return saysSessionEnded(error) || ENDED_SESSION_TEXTS.some((known) => message.includes(known));
 }
 
+/** The call was not sent: whoever it was for is no longer signed in. */
+export class SessionLeft extends Error {
+  constructor() {
+    super('session_left');
+  }
+}
+
 /** Nobody was there to judge the call, or only the session it came with had ended: it can go again as it was. */
-export const wasUnheard = (error: unknown) => isNetworkLoss(error) || saysSessionEnded(error);
+export const wasUnheard = (error: unknown) =>
+  error instanceof SessionLeft || isNetworkLoss(error) || saysSessionEnded(error);
 
 /** The backend says with data why it refuses. Of what fails without any, it may have been unable to judge anything. */
 export const wasJudged = (error: unknown) => isRecord(error) && error.data !== undefined && !wasUnheard(error);

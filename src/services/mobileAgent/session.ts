@@ -1,22 +1,23 @@
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
-import { readStoredWorkerSessionSnapshot, useAuthStore, type WorkerSessionSnapshot } from '@/store/authStore';
-import { captureCompleteSession } from '@/store/signedIn';
+import { type CapturedSession, captureCompleteSession } from '@/store/signedIn';
+import { waitForStoredSession } from '@/store/storedSession';
+import { demand } from '@/utils/importValues';
 import type { MobileAgentSession } from './runtime/transport';
 
-function readLiveSession(): WorkerSessionSnapshot | null {
+/** None without a lasting device id: rows stored under a passing one would never be sent. Never rejects. */
+export async function getRelease1Session(): Promise<MobileAgentSession | null> {
+  await waitForStoredSession();
   const session = captureCompleteSession();
-  const sessionGeneration = session?.sessionGeneration ?? useAuthStore.getState().user?.sessionGeneration ?? null;
-  const sessionToken = session?.token();
-  return session && sessionToken && sessionGeneration !== null ? { ...session, sessionToken, sessionGeneration } : null;
+  const sessionGeneration = session?.sessionGeneration ?? null;
+  const deviceId = session && (await deviceIdentityService.getLastingDeviceId().catch(() => null));
+  return sessionGeneration !== null && deviceId ? Object.assign(session!, { sessionGeneration, deviceId }) : null;
 }
 
-/**
- * Whole from the session store, or whole from the secure store while that has not loaded. None without a lasting device
- * id: rows stored under a passing one would never be sent. Never rejects.
- */
-export async function getRelease1Session(): Promise<MobileAgentSession | null> {
-  const signedIn = readLiveSession() ?? (await readStoredWorkerSessionSnapshot());
-  if (!signedIn) return null;
-  const deviceId = await deviceIdentityService.getLastingDeviceId().catch(() => null);
-  return deviceId ? { ...signedIn, deviceId } : null;
+export async function requireRelease1Session(): Promise<MobileAgentSession> {
+  const session = await getRelease1Session();
+  if (!session) throw new Error('no_session');
+  return session;
 }
+
+/** To be asked after each wait. */
+export const checkCurrent = (session: CapturedSession) => demand(session.isCurrent(), 'conversation_session_changed');

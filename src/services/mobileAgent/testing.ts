@@ -1,9 +1,16 @@
 import { clock } from '#platform/clock';
 import { files } from '#platform/files';
+import type { MobileAgentScope } from '@/database/mobileAgentV1';
 import { ME, NOW } from '@/database/mobileAgentV1/testing';
 import type { MobileAgentSession } from './runtime/transport';
 
-export const SESSION: MobileAgentSession = { ...ME, sessionToken: 'token' };
+/** Of somebody who stays signed in. */
+export const sessionOf = (worker: MobileAgentScope): MobileAgentSession => ({
+  ...worker,
+  isCurrent: () => true,
+  token: () => 'token',
+});
+export const SESSION = sessionOf(ME);
 
 /** The phone's clock stands still in each test until the test moves it. */
 export function withStoppedClock() {

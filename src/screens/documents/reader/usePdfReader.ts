@@ -67,7 +67,7 @@ export function usePdfReader({ document, offline = false, onReviewed }: PdfReade
     let isWanted = true;
     let opened: WorkerPdfReaderSession | undefined;
     const close = () => void opened?.close().catch(() => undefined);
-    const assertCurrent = async () => demand(isWanted, 'document_pdf_cancelled');
+    const assertCurrent = () => demand(isWanted, 'document_pdf_cancelled');
     async function open(): Promise<void> {
       demand(content, 'document_content_unsupported');
       const { bytes } = await openWorkerDocumentPdf({ document, offline, isCurrent: () => isWanted });

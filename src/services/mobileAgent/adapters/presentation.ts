@@ -7,8 +7,8 @@ import {
   postNews,
 } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
+import { isSameSignIn } from '@/store/signedIn';
 import { type InboxPresentation, MobileAgentCommandExecutionError } from '../commandExecution';
-import { isSameSignIn } from '../owners';
 
 export function taskNoticeWords(taskTitle: string | null | undefined, taskBody: string) {
   const [title, body] = [taskTitle?.trim() ?? '', taskBody.trim()];

@@ -8,14 +8,15 @@ import { until } from '@simulator/testing/until';
 import { files } from '#platform/files';
 import { http } from '#platform/http';
 import { mobileAgentV1Store } from '@/database/mobileAgentV1';
-import { convex } from '@/services/foundation/convex';
 import { notificationFeed } from '@/services/notifications';
 import { clearTray, idsInTray } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { computeMobileFieldActionPayloadHash } from '../fieldActionIdentity';
+import { callOf, productionWire } from '../wire/wire';
 import * as bridge from '.';
 
 const { ion, andrei } = DEMONSTRATION.workers;
@@ -26,8 +27,8 @@ const atOffice = (workerId: string = ion) => office().readAgent({ workerId });
 const wake = bridge.handleMobileAgentRelease1Wake;
 const session = async () => (await bridge.getRelease1Session())!;
 const call = async (kind: 'mutation' | 'action' | 'query', name: string, args: object) => {
-  const { sessionToken, deviceId } = await session();
-  return convex[kind]<Record<string, never>>(`mobileAgentControlPlane:${name}`, { sessionToken, deviceId, ...args });
+  const ask = callOf(await session(), productionWire[kind]);
+  return (await ask(`mobileAgentControlPlane:${name}`, args as never)) as Record<string, never>;
 };
 
 async function signIn(workerId: string): Promise<void> {
@@ -185,7 +186,7 @@ async function photoFile(): Promise<string> {
 }
 
 const photo = async () => ({
-  expectedSessionToken: (await session()).sessionToken,
+  worker: captureSession(),
   photoUri: await photoFile(),
   threadId: 'office:primary',
   width: 4,
@@ -278,7 +279,10 @@ test('media that could never be sent is refused at once, and its file stays', as
     bridge.recordMobileAgentRelease1WorkerPhotoProof({ ...taken, replyToMessageId: 'm', evidence, ...changes });
   const voice = (durationMs: number) =>
     bridge.recordMobileAgentRelease1WorkerVoiceNote({ ...taken, recordingUri: taken.photoUri, durationMs });
-  await expect(proof({ expectedSessionToken: 'earlier' })).rejects.toThrow('conversation_session_changed');
+  await signIn(andrei);
+  await expect(proof({})).rejects.toThrow('conversation_session_changed');
+  await signIn(ion);
+  taken.worker = captureSession();
   await expect(proof({ replyToMessageId: '' })).rejects.toThrow('photo_proof_request_required');
   await expect(proof({ evidence: null })).rejects.toThrow('photo_proof_metadata_invalid');
   await expect(proof({ capturedAt: officeTime.told(taken.capturedAt + 1) })).rejects.toThrow(
@@ -310,7 +314,7 @@ test('of a team’s replies the newest are listed', async () => {
 
 describe('the backend', () => {
   test('applies a field action once, and only for its owner, its content and the worker’s own site', async () => {
-    const { sessionToken: _, ...owner } = await session();
+    const owner = { ...(await session()) };
     const log = async (operationId: string, subjectId: string, notes: string) => {
       const content = {
         actionType: 'daily_log_create',

@@ -1,15 +1,14 @@
 import { type MobileAgentWorker, mobileAgentV1Store as store } from '@/database/mobileAgentV1';
+import { isSameOwner } from '@/store/authStore';
 import {
   getOfficeConversation,
   INBOX_ITEMS_READ,
   officeWithoutSession,
   ROWS_READ,
 } from '../conversations/officeConversation';
-import { assertConversationMediaSession, requireRelease1Session } from '../conversations/sessionGuard';
 import { getThreadConversation, threadWithoutSession } from '../conversations/threadConversation';
 import type { ConversationDestinations, ConversationRequest, ConversationThreadView } from '../conversations/types';
-import { isSameWorker } from '../owners';
-import { getRelease1Session } from '../session';
+import { checkCurrent, getRelease1Session, requireRelease1Session } from '../session';
 import { ensureMobileAgentRelease1Configured } from './host';
 
 export * from '../conversations/playback';
@@ -34,8 +33,8 @@ export async function listMobileAgentRelease1ConversationDestinations(): Promise
     store.listFieldSubjectSnapshots(session, { limit: ROWS_READ }),
     store.listInbox(session, INBOX_ITEMS_READ),
   ]);
-  await assertConversationMediaSession(session);
-  const isOwn = (row: MobileAgentWorker) => isSameWorker(row, session);
+  checkCurrent(session);
+  const isOwn = (row: MobileAgentWorker) => isSameOwner(row, session);
   return {
     subjects: subjects.filter((snapshot) => isOwn(snapshot) && snapshot.deletedAt === null),
     inbox: inbox.filter((item) => isOwn(item) && item.kind === 'message'),

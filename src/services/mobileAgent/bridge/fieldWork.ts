@@ -9,9 +9,9 @@ import {
   type TaskCallOutcome,
   type TaskWorkerEvent,
 } from '@/database/mobileAgentV1';
+import { isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
-import { isSameWorker } from '../owners';
 import type { FieldActionInput, TaskEventInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
 import { ensureMobileAgentRelease1Configured as host } from './host';
@@ -40,7 +40,7 @@ export async function listMobileAgentRelease1FieldActions(actionType?: string): 
 export async function listMobileAgentRelease1TaskEvents(): Promise<TaskWorkerEvent[]> {
   const session = await getRelease1Session();
   const events = session ? await store.listTaskEvents() : [];
-  return events.filter((event) => isSameWorker(session!, event));
+  return events.filter((event) => isSameOwner(session!, event));
 }
 
 export async function listMobileAgentRelease1FieldSubjects(
@@ -61,7 +61,7 @@ export const subscribeMobileAgentTaskTransitions = (listener: () => void) => sto
 
 async function sessionOf(owner: MobileAgentWorker, complaint: string) {
   const session = await getRelease1Session();
-  if (!session || !isSameWorker(session, owner)) throw new Error(complaint);
+  if (!session || !isSameOwner(session, owner)) throw new Error(complaint);
   return session;
 }
 

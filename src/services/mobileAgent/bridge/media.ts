@@ -1,5 +1,6 @@
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import type { CapturedSession } from '@/store/signedIn';
 import { type OfficeTime, officeTime } from '@/utils/time';
 import {
   type ConversationMediaSubject,
@@ -11,7 +12,7 @@ import { timedId } from '../ids';
 import type { MediaCaptureRequest } from '../media/begunCaptures';
 import { photoMimeType, voiceMimeType } from '../media/mimeTypes';
 import { MobileAgentMediaOutbox, waitForRunningDrain } from '../media/outbox';
-import { getRelease1Session } from '../session';
+import { checkCurrent, getRelease1Session, requireRelease1Session } from '../session';
 import { createMobileAgentMediaRemote } from '../wire/mediaRemote';
 import type { MobileAgentWire } from '../wire/wire';
 
@@ -19,8 +20,8 @@ export const VOICE_MS = { shortest: 1000, longest: 120_000 };
 const WORST_ACCURACY_M = 250;
 
 interface Captured {
-  /** Of the session in which the screen was opened. */
-  expectedSessionToken: string;
+  /** For whom the screen was opened. It is refused once he has left. */
+  worker: CapturedSession;
   threadId: string;
   occurredAt?: OfficeTime;
   wire?: MobileAgentWire;
@@ -75,14 +76,10 @@ export async function finishMobileAgentRelease1Media(): Promise<void> {
 
 type Item = Omit<MediaCaptureRequest, 'scope' | 'mediaId' | 'threadId' | 'occurredAt'>;
 
-/** `describe` runs once the session is known to be the screen's, and may refuse the item. */
-async function record(
-  { expectedSessionToken, threadId, occurredAt = officeTime.now(), wire }: Captured,
-  describe: () => Item,
-) {
-  const scope = await getRelease1Session();
-  if (!scope) throw new Error('no_session');
-  if (scope.sessionToken !== expectedSessionToken) throw new Error('conversation_session_changed');
+/** `describe` runs once the worker is known to be the screen's, and may refuse the item. */
+async function record({ worker, threadId, occurredAt = officeTime.now(), wire }: Captured, describe: () => Item) {
+  const scope = await requireRelease1Session();
+  checkCurrent(worker);
   const item = describe();
   const outbox = release1MediaOutbox(wire);
   const { mediaId } = await outbox.capture({

@@ -1,8 +1,9 @@
 import { type MobileAgentWorker, mobileAgentV1Store as store } from '@/database/mobileAgentV1';
+import { isSameOwner } from '@/store/authStore';
 import { textOrNull } from '@/utils/plainData';
 import { mergeOfficeConversationMessages, OFFICE_THREAD_ID } from '../conversationMessages';
-import { isSameWorker } from '../owners';
 import type { MobileAgentSession } from '../runtime/transport';
+import { checkCurrent } from '../session';
 import {
   askForPage,
   cursorInvalid,
@@ -16,7 +17,6 @@ import {
   WITHOUT_SERVER,
   WITHOUT_SESSION,
 } from './serverPage';
-import { assertConversationMediaSession } from './sessionGuard';
 import type { ConversationRequest, ConversationThreadView } from './types';
 
 export const INBOX_ITEMS_READ = 200;
@@ -36,9 +36,9 @@ export const officeWithoutSession = (): ConversationThreadView => ({ ...WITHOUT_
 export const isReadRefused = (view: Pick<ConversationThreadView, 'readStatus'> | null) =>
   view?.readStatus === 'forbidden' || view?.readStatus === 'session_required';
 
-async function readServer({ sessionToken }: MobileAgentSession, { cursor, wire }: ConversationRequest) {
+async function readServer(session: MobileAgentSession, { cursor, wire }: ConversationRequest) {
   const paginationOpts = { cursor: cursor ?? null, numItems: PAGE_SIZE };
-  const page = await askForPage({ sessionToken, view: 'office', paginationOpts }, wire);
+  const page = await askForPage(session, { view: 'office', paginationOpts }, wire);
   const isSound = page.enabled === false || (page.enabled === true && page.view === 'office' && listsMessages(page));
   if (!isSound) throw responseInvalid();
   return page;
@@ -75,10 +75,10 @@ export async function getOfficeConversation(
     store.listFieldActions(session, ROWS_READ),
     store.listMediaManifests(session, ROWS_READ, true),
   ]);
-  await assertConversationMediaSession(session);
+  checkCurrent(session);
   if (isReadRefused(view)) return view;
 
-  const isOwn = (row: MobileAgentWorker) => isSameWorker(row, session);
+  const isOwn = (row: MobileAgentWorker) => isSameOwner(row, session);
   const messages = mergeOfficeConversationMessages({
     inbox: inbox.filter(isOwn),
     replies: replies.filter(isOwn),

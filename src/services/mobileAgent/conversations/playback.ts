@@ -7,15 +7,8 @@ import { officeTime } from '@/utils/time';
 import { type ConversationMediaPlaybackGrant, MobileAgentConversationMediaCache } from '../media/conversationCache';
 import { SHA256_HEX } from '../media/vault';
 import type { MobileAgentSession } from '../runtime/transport';
-import {
-  controlPlane,
-  credentialsOf,
-  type MobileAgentWire,
-  productionWire,
-  recordOrEmpty,
-  requiredText,
-} from '../wire/wire';
-import { assertConversationMediaSession, requireRelease1Session } from './sessionGuard';
+import { checkCurrent, requireRelease1Session } from '../session';
+import { callOf, controlPlane, type MobileAgentWire, productionWire, recordOrEmpty, requiredText } from '../wire/wire';
 
 /** Eight megabytes over a building site's connection. */
 const DOWNLOAD_LIMIT_MS = 120_000;
@@ -47,10 +40,10 @@ async function fetchConversationMediaPlaybackGrant(
   session: MobileAgentSession,
   { messageId, mediaKind, wire = productionWire }: WantedMedia,
 ): Promise<ConversationMediaPlaybackGrant> {
-  await assertConversationMediaSession(session);
-  const args = { ...credentialsOf(session), messageId: requiredText(messageId, 'media_message_id') };
-  const answer = recordOrEmpty(await wire.action(controlPlane('getConversationMediaPlaybackGrantForSession'), args));
-  await assertConversationMediaSession(session);
+  const ask = callOf(session, wire.action);
+  const args = { messageId: requiredText(messageId, 'media_message_id') };
+  const answer = recordOrEmpty(await ask(controlPlane('getConversationMediaPlaybackGrantForSession'), args));
+  checkCurrent(session);
   const grant = {
     url: requiredText(answer.url, 'media_playback_url'),
     mimeType: requiredText(answer.mimeType, 'media_playback_mime_type'),
@@ -74,7 +67,6 @@ export const getMobileAgentRelease1MediaPlaybackGrant = async (wanted: WantedMed
   fetchConversationMediaPlaybackGrant(await requireRelease1Session(), wanted);
 
 async function download(session: MobileAgentSession, { url, byteLength }: ConversationMediaPlaybackGrant) {
-  await assertConversationMediaSession(session);
   const { ok, status, bytes } = await http
     .requestBytes({ method: 'GET', url, expectedLength: byteLength, timeoutMs: DOWNLOAD_LIMIT_MS })
     .catch((error) => {
@@ -82,7 +74,7 @@ async function download(session: MobileAgentSession, { url, byteLength }: Conver
       throw isWrongSize ? new Error('conversation media download size integrity failed') : error;
     });
   if (!ok) throw new Error(`media_download_http_${status}`);
-  await assertConversationMediaSession(session);
+  checkCurrent(session);
   return bytes;
 }
 
@@ -105,10 +97,10 @@ export async function openMobileAgentRelease1ConversationMedia(wanted: WantedMed
   const { mediaKind } = wanted;
   const messageId = requiredText(wanted.messageId, 'media_message_id');
   const { bytes, mimeType, source } = await cache.open({ scope: session, messageId, mediaKind });
-  await assertConversationMediaSession(session);
+  checkCurrent(session);
   const uri = await writeTemporaryConversationMedia(messageId, mimeType, bytes);
   try {
-    await assertConversationMediaSession(session);
+    checkCurrent(session);
   } catch (error) {
     await removeMobileAgentRelease1TemporaryMedia(uri);
     throw error;

@@ -1,8 +1,10 @@
 import { FIELD_SUBJECT_TYPES, isOneOf } from '@/database/mobileAgentV1';
+import { withTokenOf } from '@/services/foundation/callAs';
 import { ENDED_SESSION_CODES, readCallFailure } from '@/services/foundation/callFailure';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import type { ConversationContext, RemoteConversationMessage } from '../conversationMessages';
+import type { MobileAgentSession } from '../runtime/transport';
 import { controlPlane, productionWire, recordOrEmpty } from '../wire/wire';
 import type { ConversationReadStatus, ConversationThreadView } from './types';
 
@@ -31,8 +33,12 @@ export const responseInvalid = () => new Error('conversation_response_invalid');
 export const isCursor = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= MAX_CURSOR_CHARS;
 
-export const askForPage = async (args: BackendArguments, wire = productionWire) =>
-  recordOrEmpty(await wire.query(controlPlane('listInboxForSession'), args));
+export const askForPage = async (session: MobileAgentSession, args: BackendArguments, wire = productionWire) =>
+  recordOrEmpty(
+    await withTokenOf(session, (sessionToken) =>
+      wire.query(controlPlane('listInboxForSession'), { sessionToken, ...args }),
+    ),
+  );
 
 export const listsMessages = (page: PlainRecord) => Array.isArray(page.messages) && typeof page.hasMore === 'boolean';
 

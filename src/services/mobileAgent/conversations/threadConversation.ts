@@ -16,7 +16,7 @@ import {
   readConversationMediaSubject,
 } from '../conversationMessages';
 import type { MobileAgentSession } from '../runtime/transport';
-import { getRelease1Session } from '../session';
+import { checkCurrent } from '../session';
 import { recordOrEmpty } from '../wire/wire';
 import { INBOX_ITEMS_READ, ROWS_READ } from './officeConversation';
 import {
@@ -32,7 +32,6 @@ import {
   WITHOUT_SERVER,
   WITHOUT_SESSION,
 } from './serverPage';
-import { sameSigningSession, sessionChanged } from './sessionGuard';
 import type { ConversationRequest, ConversationThreadView } from './types';
 
 const MAX_ID_CHARS = 200;
@@ -64,17 +63,14 @@ function subjectOf({ subjectType, subjectId, projectId }: PlainRecord): FieldSub
 }
 
 async function readServer(
-  { sessionToken }: MobileAgentSession,
+  session: MobileAgentSession,
   { threadId, subject }: ConversationThreadView,
   request: ConversationRequest,
 ): Promise<PlainRecord> {
   const { before, cursor, wire } = request;
   const which = threadId ? { threadId } : { subjectType: subject?.subjectType, subjectId: subject?.subjectId };
   const paginationOpts = cursor === undefined ? undefined : { cursor, numItems: PAGE_SIZE };
-  const page = await askForPage(
-    dropUndefined({ sessionToken, ...which, limit: PAGE_SIZE, before, paginationOpts }),
-    wire,
-  );
+  const page = await askForPage(session, dropUndefined({ ...which, limit: PAGE_SIZE, before, paginationOpts }), wire);
   if (!listsMessages(page)) throw responseInvalid();
   const asked = idOrNull(request.threadId);
   if (asked && page.enabled !== false && recordOrEmpty(page.thread)._id !== asked) throw new Error(NO_SUCH_THREAD);
@@ -179,7 +175,7 @@ export async function getThreadConversation(
         ...(await readOutboxes(session, threadId, subject)),
       })
     : [];
-  if (!sameSigningSession(await getRelease1Session(), session)) throw sessionChanged();
+  checkCurrent(session);
   const shown = view.readStatus === 'forbidden' ? [] : messages;
   return { ...view, threadId, ...replyTargetOf(messages, messageId), messages: shown };
 }

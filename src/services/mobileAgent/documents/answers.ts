@@ -1,14 +1,18 @@
 import { demand } from '@/utils/importValues';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
+import type { MobileAgentSession } from '../runtime/transport';
 import { isInstant, optionalText, requiredText } from '../wire/wire';
 import { isWholeBetween, parseWorkerDocumentContent } from './content';
 import type {
   DocumentPreview,
+  Guard,
   WorkerDocumentSignIntent,
   WorkerSignedDocumentCopy,
   WorkerSignedDocumentPage,
 } from './types';
+
+const SESSION_CHANGED = 'document_confirmation_session_changed';
 
 const isText = (value: unknown) => typeof value === 'string';
 
@@ -33,6 +37,14 @@ const namesOf = (raw: PlainRecord) => ({
   formNumber: requiredText(raw.formNumber, 'document_form_number'),
   templateName: requiredText(raw.templateName, 'document_template_name'),
 });
+
+/** Fails once the worker has left, and with `complaint` once whoever asked has. */
+export const guardOf =
+  (session: MobileAgentSession, isWanted = () => true, complaint = SESSION_CHANGED): Guard =>
+  () => {
+    demand(session.isCurrent(), SESSION_CHANGED);
+    demand(isWanted(), complaint);
+  };
 
 export const isStillValid = (expiresAt: unknown): expiresAt is number =>
   (finiteOrNull(expiresAt) ?? 0) > officeTime.now();

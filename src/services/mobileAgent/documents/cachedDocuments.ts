@@ -1,11 +1,11 @@
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { hasUsableSession } from '@/store/signedIn';
 import { demand } from '@/utils/importValues';
-import { requireRelease1Session } from '../conversations/sessionGuard';
-import { credentialsOf, type MobileAgentWire, productionWire } from '../wire/wire';
-import { isStillValid, readSignedCopy, readSignIntent } from './answers';
+import { requireRelease1Session } from '../session';
+import { callOf, type MobileAgentWire, productionWire } from '../wire/wire';
+import { guardOf, isStillValid, readSignedCopy, readSignIntent } from './answers';
 import { readSavedConfirmation } from './confirmation';
 import { normalizeWorkerPdfContent } from './content';
-import { assertSignedIn, assertSigningSession, guardOfRequest } from './guards';
 import { getWorkerSignedDocument, listMobileAgentRelease1WorkerDocumentSignIntents } from './lists';
 import { getWorkerDocumentPdfCache, type WorkerDocumentPdfCache, type WorkerDocumentPdfRead } from './pdfCache';
 import { isSamePdfDocument } from './pdfCacheRow';
@@ -29,19 +29,18 @@ export async function openWorkerDocumentPdf(
   const { document, offline, isCurrent, wire = productionWire, cache = getWorkerDocumentPdfCache() } = input;
   const scope = await requireRelease1Session();
   const content = normalizeWorkerPdfContent(document.content);
-  const assertCurrent = guardOfRequest(scope, isCurrent, 'document_pdf_cancelled');
-  await assertCurrent();
+  const assertCurrent = guardOf(scope, isCurrent, 'document_pdf_cancelled');
+  assertCurrent();
   // The connection may have gone since the caller looked.
   if (offline || !(await phoneIsOnline())) {
     return cache.open({ scope, snapshot: { ...document, content }, assertCurrent });
   }
 
   const fresh = await fetchAgain(document, wire);
-  await assertCurrent();
+  assertCurrent();
   demand(fresh && isSamePdfDocument(fresh, document), 'document_content_changed');
   const getChunk = (offset: number) =>
-    wire.action('formsPdf:getWorkerDocumentPdfChunkForSession', {
-      ...credentialsOf(scope),
+    callOf(scope, wire.action)('formsPdf:getWorkerDocumentPdfChunkForSession', {
       signIntentId: fresh.signIntentId,
       expectedFrozenContentHash: fresh.frozenContentHash,
       expectedSha256: content.sha256,
@@ -53,10 +52,10 @@ export async function openWorkerDocumentPdf(
 /** What was confirmed on this phone is not offered again, whatever the server said to it. */
 export async function getOfflineWorkerDocumentSignIntent({ cache = getWorkerDocumentPdfCache() }: FromCache = {}) {
   const session = await requireRelease1Session();
-  const snapshot = (await cache.readSaved(session, () => assertSigningSession(session)))?.snapshot;
+  const snapshot = (await cache.readSaved(session, guardOf(session)))?.snapshot;
   if (!snapshot || !('status' in snapshot) || snapshot.status !== 'pending') return null;
   const saved = await readSavedConfirmation(session);
-  await assertSigningSession(session);
+  guardOf(session)();
   if (saved?.payload.intent.signIntentId === snapshot.signIntentId) return null;
   demand(isStillValid(snapshot.expiresAt), 'document_sign_intent_expired');
   return readSignIntent(snapshot);
@@ -65,7 +64,7 @@ export async function getOfflineWorkerDocumentSignIntent({ cache = getWorkerDocu
 export async function getOfflineWorkerSignedDocument(options: FromCache & { signIntentId?: string } = {}) {
   const { signIntentId, cache = getWorkerDocumentPdfCache() } = options;
   const session = await requireRelease1Session();
-  const snapshot = (await cache.readSaved(session, () => assertSignedIn(session)))?.snapshot;
+  const snapshot = (await cache.readSaved(session, guardOf(session, hasUsableSession)))?.snapshot;
   if (!snapshot || 'status' in snapshot) return null;
   return readSignedCopy(snapshot, signIntentId ?? snapshot.signIntentId);
 }

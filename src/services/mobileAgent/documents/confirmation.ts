@@ -2,12 +2,11 @@ import { mobileAgentV1Store as store } from '@/database/mobileAgentV1';
 import { failureCode } from '@/services/foundation/callFailure';
 import { demand } from '@/utils/importValues';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
-import { requireRelease1Session } from '../conversations/sessionGuard';
 import type { MobileAgentSession } from '../runtime/transport';
+import { requireRelease1Session } from '../session';
 import type { MobileAgentWire } from '../wire/wire';
-import { isStillValid } from './answers';
+import { guardOf, isStillValid } from './answers';
 import { normalizeWorkerPdfContent } from './content';
-import { assertSigningSession } from './guards';
 import { getWorkerDocumentPdfCache, type WorkerDocumentPdfCache } from './pdfCache';
 import {
   type Confirmation,
@@ -31,7 +30,7 @@ export const readSavedConfirmation = (session: MobileAgentSession) =>
 export async function getSavedWorkerDocumentConfirmation(): Promise<SavedDocumentConfirmation | null> {
   const session = await requireRelease1Session();
   const saved = await readSavedConfirmation(session);
-  await assertSigningSession(session);
+  guardOf(session)();
   return saved;
 }
 
@@ -43,7 +42,7 @@ export async function saveWorkerDocumentConfirmation(
   const intent = deepCopy(input.intent);
   const reviewedContent = input.reviewedContent && normalizeWorkerPdfContent(input.reviewedContent);
   const scope = await requireRelease1Session();
-  const assertCurrent = () => assertSigningSession(scope);
+  const assertCurrent = guardOf(scope);
   // What can never be sent would wait for ever, and keep the worker from every other document.
   const operationId = checkSendable(input);
   demand(isStillValid(intent.expiresAt), 'document_sign_intent_expired');
@@ -53,7 +52,7 @@ export async function saveWorkerDocumentConfirmation(
   if (reviewedContent) await cache.open({ scope, snapshot: { ...intent, content: reviewedContent }, assertCurrent });
 
   const evidence = await getMobileAgentRelease1VerifiedEvidence();
-  await assertCurrent();
+  assertCurrent();
   demand(isStillValid(intent.expiresAt), 'document_sign_intent_expired');
   await store.saveDocumentConfirmation(scope, operationId, { intent, signatureData, evidence, reviewedContent });
 }
@@ -68,11 +67,11 @@ export async function retrySavedWorkerDocumentConfirmation(
   const { operationId, payload } = saved;
   const { expectedOperationId = operationId, wire } = options;
   demand(expectedOperationId === operationId, 'document_confirmation_mismatch');
-  await assertSigningSession(session);
+  guardOf(session)();
 
   let receipt: WorkerDocumentSignReceipt;
   try {
-    receipt = await signMobileAgentRelease1WorkerDocument({ ...payload, operationId, expectedSession: session, wire });
+    receipt = await signMobileAgentRelease1WorkerDocument({ ...payload, operationId, session, wire });
   } catch (error) {
     const reason = FINAL_REFUSAL.exec(failureCode(error))?.[0];
     if (reason) {
@@ -83,6 +82,6 @@ export async function retrySavedWorkerDocumentConfirmation(
     throw error;
   }
   await store.completeDocumentConfirmation(session, operationId, receipt);
-  await assertSigningSession(session);
+  guardOf(session)();
   return receipt;
 }

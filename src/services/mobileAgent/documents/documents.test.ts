@@ -15,7 +15,7 @@ import { signatureSvg } from '@/utils/fingerSignature';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import * as bridge from '../bridge';
 import { damage, sealedFiles } from '../testing';
-import { credentialsOf, type MobileAgentWire, productionWire } from '../wire/wire';
+import { callOf, type MobileAgentWire, productionWire } from '../wire/wire';
 import { normalizeWorkerPdfContent } from './content';
 import { exportPortOfThisPhone } from './exportPort';
 import { computeWorkerDocumentSignPayloadHash, signMobileAgentRelease1WorkerDocument } from './signRequest';
@@ -255,8 +255,7 @@ describe('the PDF on the phone', () => {
       () => signMobileAgentRelease1WorkerDocument(confirmationOf(kept)),
       () => bridge.getWorkerSignedDocument({ signIntentId }),
       async () =>
-        productionWire.action('formsPdf:getWorkerDocumentPdfChunkForSession', {
-          ...credentialsOf(await session()),
+        callOf(await session(), productionWire.action)('formsPdf:getWorkerDocumentPdfChunkForSession', {
           signIntentId,
           expectedFrozenContentHash: frozenContentHash,
           expectedSha256: normalizeWorkerPdfContent(content).sha256,

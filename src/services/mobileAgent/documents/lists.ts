@@ -1,10 +1,9 @@
 import type { BackendArguments } from '@/services/foundation/convex';
 import { demand } from '@/utils/importValues';
 import { dropUndefined } from '@/utils/plainData';
-import { requireRelease1Session } from '../conversations/sessionGuard';
-import { credentialsOf, type MobileAgentWire, productionWire } from '../wire/wire';
-import { readSignedCopy, readSignedPage, readSignIntent } from './answers';
-import { assertSigningSession } from './guards';
+import { requireRelease1Session } from '../session';
+import { callOf, type MobileAgentWire, productionWire } from '../wire/wire';
+import { guardOf, readSignedCopy, readSignedPage, readSignIntent } from './answers';
 
 const PAGE_SIZE = 20;
 
@@ -17,8 +16,8 @@ type Speaking = Asking & { contentProtocolVersion?: 1 };
 
 async function ask(name: string, args: BackendArguments, wire = productionWire): Promise<unknown> {
   const session = await requireRelease1Session();
-  const answer = await wire.query(`forms:${name}`, { ...credentialsOf(session), ...dropUndefined(args) });
-  await assertSigningSession(session);
+  const answer = await callOf(session, wire.query)(`forms:${name}`, dropUndefined(args));
+  guardOf(session)();
   return answer;
 }
 

@@ -52,9 +52,9 @@ async function download({ snapshot, assertCurrent }: Opening, getChunk: GetChunk
   const { byteLength, sha256 } = snapshot.content;
   const whole = new Uint8Array(byteLength);
   for (let offset = 0; offset < byteLength; offset += WORKER_PDF_CHUNK_BYTES) {
-    await assertCurrent();
+    assertCurrent();
     const chunk = recordOrEmpty(await inTime(getChunk(offset)));
-    await assertCurrent();
+    assertCurrent();
     const bytes = bytesOfChunk(chunk, offset, byteLength);
     const isOfDocument = chunk.sha256 === sha256 && chunk.frozenContentHash === snapshot.frozenContentHash;
     demand(bytes && isOfDocument, 'document_pdf_chunk_invalid');
@@ -75,7 +75,7 @@ export class WorkerDocumentPdfCache {
     try {
       return await this.openAlone({
         ...rest,
-        scope: { ...scope },
+        scope,
         snapshot: checkedSnapshot(copyPlainRecord(snapshot)),
       });
     } finally {
@@ -98,13 +98,13 @@ export class WorkerDocumentPdfCache {
     await this.reserveRoom(snapshot.content);
     const bytes = await download(opening, getChunk);
     await this.verify(bytes, snapshot.content);
-    await assertCurrent();
+    assertCurrent();
     await this.reserveRoom(snapshot.content);
     const row = await this.keep(opening, bytes);
     const replaced = earlier?.sealed.encryptedFileUri;
     await this.confirmWritten(opening, row);
     if (replaced && replaced !== row.sealed.encryptedFileUri) await this.discard(replaced);
-    await assertCurrent();
+    assertCurrent();
     return { snapshot, bytes, source: 'download' };
   }
 
@@ -112,7 +112,7 @@ export class WorkerDocumentPdfCache {
   private async reuse(opening: Opening, row: WorkerDocumentPdfCacheRow): Promise<WorkerDocumentPdfRead | null> {
     const { scope, snapshot, assertCurrent, getChunk } = opening;
     const bytes = await this.unseal(scope, row, assertCurrent).catch(async (error: unknown) => {
-      await assertCurrent();
+      assertCurrent();
       if (!getChunk) throw error;
       return null;
     });
@@ -120,10 +120,10 @@ export class WorkerDocumentPdfCache {
     if (!getChunk || readsAlike(row.snapshot, snapshot)) return { snapshot: row.snapshot, bytes, source: 'cache' };
     // The same PDF under a newer record, as when the document has been signed meanwhile.
     const renewed = { ...row, snapshot };
-    await assertCurrent();
+    assertCurrent();
     await this.port.store.putDocumentPdfCache(scope, renewed);
     await this.confirmWritten(opening, renewed);
-    await assertCurrent();
+    assertCurrent();
     return { snapshot, bytes, source: 'cache' };
   }
 
@@ -146,17 +146,17 @@ export class WorkerDocumentPdfCache {
   }
 
   private async readRow(scope: MobileAgentSession, assertCurrent: Guard): Promise<WorkerDocumentPdfCacheRow | null> {
-    await assertCurrent();
+    assertCurrent();
     const stored = await this.port.store.getDocumentPdfCache(scope);
-    await assertCurrent();
+    assertCurrent();
     return stored && checkedRow(stored);
   }
 
   private async unseal(scope: MobileAgentSession, row: WorkerDocumentPdfCacheRow, assertCurrent: Guard) {
-    await assertCurrent();
+    assertCurrent();
     const bytes = await this.port.vault.open({ ...row.sealed, ...identityOf(scope, row.snapshot) });
     await this.verify(bytes, row.snapshot.content);
-    await assertCurrent();
+    assertCurrent();
     return bytes;
   }
 

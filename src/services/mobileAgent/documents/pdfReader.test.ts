@@ -7,7 +7,7 @@ import { allPdfPagesDisplayed, openWorkerPdfReader, removeLeftPdfInput } from '.
 import type { WorkerPdfContent } from './types';
 
 const inputFolder = () => `${files.cacheDirectory()}worker-pdf-input/`;
-const assertCurrent = async () => undefined;
+const assertCurrent = () => undefined;
 
 let bytes: Uint8Array;
 let content: WorkerPdfContent;

@@ -3,12 +3,11 @@ import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { demand } from '@/utils/importValues';
 import { copyPlainRecord, dropUndefined, isRecord } from '@/utils/plainData';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
-import { requireRelease1Session } from '../conversations/sessionGuard';
 import { timedId } from '../ids';
 import type { MobileAgentSession } from '../runtime/transport';
-import { credentialsOf, isInstant, type MobileAgentWire, productionWire, requiredText } from '../wire/wire';
+import { requireRelease1Session } from '../session';
+import { callOf, isInstant, type MobileAgentWire, productionWire, requiredText } from '../wire/wire';
 import { isWholeBetween, normalizeWorkerPdfContent, parseWorkerDocumentContent, sameWorkerPdfContent } from './content';
-import { demandSameSigningSession } from './guards';
 import type { WorkerDocumentSignIntent, WorkerDocumentSignReceipt, WorkerPdfContent } from './types';
 
 export const WORKER_DOCUMENT_SIGN_POLICY_VERSION = 'internal_authenticated_confirmation_v1';
@@ -106,16 +105,15 @@ export async function computeWorkerDocumentSignPayloadHash(values: SignedValues)
 export async function signMobileAgentRelease1WorkerDocument(
   input: Confirmation & {
     evidence?: FieldEvidenceEnvelope;
-    expectedSession?: MobileAgentSession;
+    session?: MobileAgentSession;
     wire?: MobileAgentWire;
   },
 ): Promise<WorkerDocumentSignReceipt> {
-  const { signatureData, expectedSession, wire = productionWire } = input;
+  const { signatureData, wire = productionWire } = input;
   const intent = deepCopy(input.intent);
   const givenEvidence = input.evidence && deepCopy(input.evidence);
   const reviewedContent = input.reviewedContent && normalizeWorkerPdfContent(input.reviewedContent);
-  const session = await requireRelease1Session();
-  if (expectedSession) demandSameSigningSession(session, expectedSession);
+  const session = input.session ?? (await requireRelease1Session());
   const operationId = checkSendable(input);
   const evidence = givenEvidence ?? (await getMobileAgentRelease1VerifiedEvidence());
   checkReviewed(intent, reviewedContent);
@@ -131,8 +129,7 @@ export async function signMobileAgentRelease1WorkerDocument(
     reviewedContent,
   };
   const payloadHash = await computeWorkerDocumentSignPayloadHash(values);
-  const request = { ...credentialsOf(session), ...requestOf(values) };
-  const answer = await wire.mutation('forms:signWorkerDocumentForSession', request);
+  const answer = await callOf(session, wire.mutation)('forms:signWorkerDocumentForSession', requestOf(values));
 
   demand(isRecord(answer), 'document_sign_receipt_invalid');
   const { status, signedAt } = answer;

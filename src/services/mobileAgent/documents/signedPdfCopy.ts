@@ -1,10 +1,10 @@
 import { demand } from '@/utils/importValues';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { requireRelease1Session } from '../conversations/sessionGuard';
-import { credentialsOf, type MobileAgentWire, productionWire, recordOrEmpty } from '../wire/wire';
+import { requireRelease1Session } from '../session';
+import { callOf, type MobileAgentWire, productionWire, recordOrEmpty } from '../wire/wire';
+import { guardOf } from './answers';
 import { isSha256, isWholeBetween, PDF_MIME_TYPE, parseWorkerDocumentContent, WORKER_PDF_MAX_PAGES } from './content';
 import { exportPortOfThisPhone, type SignedPdfExportPort } from './exportPort';
-import { guardOfRequest } from './guards';
 import { bytesOf, bytesOfChunk, demandRoom, hasPdfHeader, inTime, WORKER_PDF_CHUNK_BYTES } from './pdfBytes';
 import type { Guard, WorkerSignedDocumentCopy } from './types';
 
@@ -51,9 +51,9 @@ async function loadInChunks(request: SignedPdfRequest, original: Original, port:
   const { expected, load, assertCurrent } = request;
   demand(isSha256(original.sha256) && isWholeBetween(original.pageCount, 1, WORKER_PDF_MAX_PAGES), INVALID);
   const loadChunk = async (offset: number, expectedSha256?: string) => {
-    await assertCurrent();
+    assertCurrent();
     const chunk = recordOrEmpty(await inTime(load(dropUndefined({ schemaVersion: 1, offset, expectedSha256 }))));
-    await assertCurrent();
+    assertCurrent();
     const total = chunk.totalByteLength;
     demand(isWholeBetween(total, LEAST_BYTES, MAX_COMBINED_BYTES), INVALID);
     const bytes = bytesOfChunk(chunk, offset, total);
@@ -80,7 +80,7 @@ async function loadVerified(request: SignedPdfRequest, port: SignedPdfExportPort
   const { expected, load, assertCurrent } = request;
   const { original } = expected;
   const answer = recordOrEmpty(await (original ? loadInChunks(request, original, port) : inTime(load())));
-  await assertCurrent();
+  assertCurrent();
   const bytes = bytesOf(answer.bytes);
   demand(
     bytes &&
@@ -100,19 +100,19 @@ export async function saveSignedPdfCopy(
   port = exportPortOfThisPhone,
 ): Promise<SignedPdfCopyResult> {
   const { assertCurrent } = request;
-  await assertCurrent();
+  assertCurrent();
   demand((await inTime(port.isOnline())) !== false, 'document_pdf_offline');
   const { bytes, fileName, sha256 } = await loadVerified(request, port);
   await demandRoom(port.availableBytes, bytes.length);
-  await assertCurrent();
+  assertCurrent();
   const uri = await port.selectDestination(fileName);
   if (uri === null) return { status: 'cancelled' };
   try {
-    await assertCurrent();
+    assertCurrent();
     await demandRoom(port.availableBytes, bytes.length);
     await port.write(uri, bytes);
     demand(await port.verify(uri, bytes.length, sha256), 'document_pdf_saved_copy_invalid');
-    await assertCurrent();
+    assertCurrent();
     await port.finish?.(uri);
     return { status: 'saved', uri, fileName, sha256 };
   } catch (error) {
@@ -137,15 +137,14 @@ export async function saveWorkerSignedDocumentPdf(
   const request: SignedPdfRequest = {
     expected: { receiptId, frozenContentHash, original: content.kind === 'pdf' ? content : undefined },
     load: (chunk) =>
-      wire.action('formsPdf:exportWorkerSignedDocumentForSession', {
-        ...credentialsOf(session),
+      callOf(session, wire.action)('formsPdf:exportWorkerSignedDocumentForSession', {
         signIntentId,
         expectedReceiptId: receiptId,
         expectedFrozenContentHash: frozenContentHash,
         locale,
         ...(chunk && { chunk }),
       }),
-    assertCurrent: guardOfRequest(session, isCurrent, 'document_export_cancelled'),
+    assertCurrent: guardOf(session, isCurrent, 'document_export_cancelled'),
   };
   return saveSignedPdfCopy(request, port);
 }

@@ -85,5 +85,5 @@ export interface SavedDocumentConfirmation {
   receipt: WorkerDocumentSignReceipt | { status: 'rejected'; reason: string } | null;
 }
 
-/** Rejects once the owner, or whoever asked, no longer wants the result. */
-export type Guard = () => Promise<void>;
+/** Fails once the owner, or whoever asked, no longer wants the result. */
+export type Guard = () => void;

@@ -1,4 +1,4 @@
-import type { MobileAgentScope, MobileAgentV1Store, NewMediaManifest } from '@/database/mobileAgentV1';
+import type { MobileAgentV1Store, NewMediaManifest } from '@/database/mobileAgentV1';
 import { inCurrentContainer } from '@/utils/currentContainer';
 
 export interface MediaCaptureRequest
@@ -24,15 +24,8 @@ async function replaceNote(store: MobileAgentV1Store, sourceUri: string, notes: 
   await store.setMeta(KEY, JSON.stringify([...others, ...notes]));
 }
 
-const withoutToken = ({ companyId, workerId, deviceId, sessionGeneration }: MobileAgentScope) => ({
-  companyId,
-  workerId,
-  deviceId,
-  sessionGeneration,
-});
-
 export const noteCaptureBegun = (store: MobileAgentV1Store, request: MediaCaptureRequest) =>
-  replaceNote(store, request.sourceUri, [{ ...request, scope: withoutToken(request.scope) }]);
+  replaceNote(store, request.sourceUri, [request]);
 
 export const noteCaptureEnded = (store: MobileAgentV1Store, { sourceUri }: MediaCaptureRequest) =>
   replaceNote(store, sourceUri, []);

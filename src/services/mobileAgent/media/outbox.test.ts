@@ -2,7 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { files } from '#platform/files';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
 import { COLLEAGUE, NOW, openTestStore } from '@/database/mobileAgentV1/testing';
-import { damage, emptyVault, SESSION, sealedFiles, withStoppedClock } from '../testing';
+import { damage, emptyVault, SESSION, sealedFiles, sessionOf, withStoppedClock } from '../testing';
 import { listBegunCaptures, noteCaptureBegun, noteCaptureEnded } from './begunCaptures';
 import { type MediaRemote, MobileAgentMediaOutbox } from './outbox';
 
@@ -97,7 +97,7 @@ test('a capture that was begun is finished for its own worker, whoever is signed
   await outbox.finishBegunCaptures();
   expect([await rows(), await files.exists(sourceUri)]).toEqual([[], true]);
   phone.storage.setFaults([]);
-  await outbox.drain({ ...SESSION, ...COLLEAGUE });
+  await outbox.drain(sessionOf(COLLEAGUE));
   expect([await rows(), await files.exists(sourceUri)]).toMatchObject([[{ state: 'pending' }], false]);
   expect([await listBegunCaptures(store), upload.mock.calls]).toEqual([[], []]);
 });

@@ -65,7 +65,7 @@ export class MobileAgentSyncCoordinator {
       store.getFieldSubjectPullCursor(session),
     ]);
     const page = await this.transport.pullCommands({
-      ...session,
+      session,
       protocolVersion: manifest.protocolVersion,
       supportedCommandTypes: manifest.commands.map(({ commandType }) => commandType),
       fieldSubjectProtocolVersion: manifest.fieldSubjects.protocolVersion,

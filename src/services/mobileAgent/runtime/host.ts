@@ -6,9 +6,9 @@ import {
   mobileAgentV1Store,
   type TaskCallOutcome,
 } from '@/database/mobileAgentV1';
+import { isSameOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { computeMobileFieldActionPayloadHash, createMobileFieldOperationId } from '../fieldActionIdentity';
-import { isSameWorker } from '../owners';
 import { bindToTeam } from '../teamBinding';
 import { MobileAgentSyncCoordinator } from './coordinator';
 import { MobileAgentCommandExecutor } from './executor';
@@ -31,7 +31,7 @@ export function resolveMobileAgentV1Enabled(value?: boolean): boolean {
 }
 
 function checkOwner(session: MobileAgentSession, expected: MobileAgentWorker | undefined, complaint: string): void {
-  if (expected && !isSameWorker(session, expected)) throw new Error(complaint);
+  if (expected && !isSameOwner(session, expected)) throw new Error(complaint);
 }
 
 /** The one entry to the road between office and worker. It keeps nothing itself: all that lasts is in the store. */

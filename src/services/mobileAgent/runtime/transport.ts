@@ -9,13 +9,13 @@ import type {
   TaskWorkerEvent,
   WorkerReply,
 } from '@/database/mobileAgentV1';
+import type { CapturedSession } from '@/store/signedIn';
 
 /** Who is signed in, on which phone: the scope of every call and every row. */
-export interface MobileAgentSession extends MobileAgentScope {
-  sessionToken: string;
-}
+export type MobileAgentSession = CapturedSession & MobileAgentScope;
 
-export interface MobileAgentPullRequest extends MobileAgentSession {
+export interface MobileAgentPullRequest {
+  session: MobileAgentSession;
   protocolVersion: number;
   supportedCommandTypes: string[];
   fieldSubjectProtocolVersion: number;

@@ -3,14 +3,14 @@ import type { MobileAgentSession, MobileAgentTransport } from '../runtime/transp
 import { readFieldReceipts, rejection, validateWireAccounting } from './acknowledgements';
 import { readPullPage } from './pullPage';
 import { fieldActionAsSent, openedEventAsSent, receiptAsSent, taskEventAsSent } from './sentForms';
-import { controlPlane, credentialsOf, type MobileAgentWire, productionWire } from './wire';
+import { callOf, controlPlane, type MobileAgentWire, productionWire } from './wire';
 
 /** One backend call an operation, its answer checked. Retries are the coordinator's business. */
 export function createMobileAgentRelease1Transport(
   wire: MobileAgentWire = productionWire,
 ): Required<MobileAgentTransport> {
   const send = (name: string, session: MobileAgentSession, args: object) =>
-    wire.mutation(controlPlane(name), { ...credentialsOf(session), ...args });
+    callOf(session, wire.mutation)(controlPlane(name), { ...args });
 
   async function sendEvents(session: MobileAgentSession, events: { eventId: string }[], label: string) {
     const { accepted, rejected } = validateWireAccounting(
@@ -23,13 +23,9 @@ export function createMobileAgentRelease1Transport(
 
   return {
     async pullCommands(request) {
-      const { protocolVersion, supportedCommandTypes, fieldSubjectProtocolVersion, cursor, subjectCursor, limit } =
-        request;
-      const answer = await wire.query(controlPlane('pullForSession'), {
-        ...credentialsOf(request),
-        protocolVersion,
-        supportedCommandTypes,
-        fieldSubjectProtocolVersion,
+      const { session, cursor, subjectCursor, limit, ...rest } = request;
+      const answer = await callOf(session, wire.query)(controlPlane('pullForSession'), {
+        ...rest,
         ...(cursor && { cursor }),
         ...(subjectCursor && { subjectCursor }),
         subjectLimit: limit,

@@ -1,15 +1,15 @@
 import { http } from '#platform/http';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
+import { isSameSignIn } from '@/store/signedIn';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
 import { conversationMediaTarget } from '../conversationMessages';
 import { MEDIA_TRANSFER_LIMIT_MS } from '../media/limits';
 import type { MediaRemote } from '../media/outbox';
 import { SHA256_HEX } from '../media/vault';
-import { isSameSignIn } from '../owners';
 import { getRelease1Session } from '../session';
 import {
+  callOf,
   controlPlane,
-  credentialsOf,
   isInstant,
   type MobileAgentWire,
   productionWire,
@@ -80,11 +80,11 @@ export function createMobileAgentMediaRemote(wire: Partial<MobileAgentWire> = pr
   ): Promise<PlainRecord> {
     if (!wire.action) throw new Error('media_backend_capability_unavailable');
     const session = await getRelease1Session();
-    if (session?.deviceId !== manifest.deviceId || !isSameSignIn(session, manifest)) {
+    if (!session || !isSameSignIn(session, manifest)) {
       throw new Error('media_session_scope_changed');
     }
     const name = controlPlane(stage + UPLOAD_FUNCTIONS[manifest.mediaKind]);
-    return recordOrEmpty(await wire.action(name, { ...credentialsOf(session), ...args() }));
+    return recordOrEmpty(await callOf(session, wire.action)(name, args()));
   }
 
   return {

@@ -43,17 +43,17 @@ function readNegotiation(raw: PlainRecord, supported: unknown[]): MobileAgentPul
   };
 }
 
-function readCommand(raw: PlainRecord, request: MobileAgentPullRequest): PulledCommand {
+function readCommand(raw: PlainRecord, { session }: MobileAgentPullRequest): PulledCommand {
   const commandType = requiredText(raw.commandType, 'command_type');
   if (!isOneOf(MOBILE_AGENT_V1_COMMAND_TYPES, commandType)) {
     throw new Error(`mobile_agent_unsupported_command:${commandType}`);
   }
   return {
     commandId: requiredText(raw.commandId ?? raw._id, 'command_id'),
-    companyId: request.companyId,
-    workerId: request.workerId,
-    sessionGeneration: request.sessionGeneration,
-    targetDeviceId: request.deviceId,
+    companyId: session.companyId,
+    workerId: session.workerId,
+    sessionGeneration: session.sessionGeneration,
+    targetDeviceId: session.deviceId,
     commandType,
     schemaVersion: 1,
     payload: recordOrEmpty(raw.payload),
@@ -67,7 +67,7 @@ function readCommand(raw: PlainRecord, request: MobileAgentPullRequest): PulledC
 
 function readCancellation(
   raw: PlainRecord,
-  { companyId, workerId }: MobileAgentPullRequest,
+  { session: { companyId, workerId } }: MobileAgentPullRequest,
 ): MobileAgentCommandCancellation {
   if (!isInstant(raw.cancelledAt)) throw invalid('cancelled_at');
   return {

@@ -1,4 +1,5 @@
 import type { WorkerReply } from '@/database/mobileAgentV1';
+import { withTokenOf } from '@/services/foundation/callAs';
 import { wasJudged, wasUnheard } from '@/services/foundation/callFailure';
 import { errorText } from '@/utils/errorText';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -11,7 +12,7 @@ import type {
   MobileAgentWorkerReplyDrain,
 } from '../runtime/transport';
 import { checkedTeamBinding, isForTeam } from '../teamBinding';
-import { controlPlane, credentialsOf, type MobileAgentWire, productionWire, recordOrEmpty } from './wire';
+import { callOf, controlPlane, type MobileAgentWire, productionWire, recordOrEmpty } from './wire';
 
 const MALFORMED_ANSWER = 'worker_reply_protocol_response_invalid';
 
@@ -24,15 +25,15 @@ function workerReplyError(error: unknown): DeliveryFailure {
   return { code, message, retryable: !refusal || isPaused, isUnheard, isUnjudged: !wasJudged(error) };
 }
 
-async function sendToTeam(
-  wire: MobileAgentWire,
-  { sessionToken }: MobileAgentSession,
-  reply: WorkerReply,
-): Promise<void> {
+async function sendToTeam(wire: MobileAgentWire, session: MobileAgentSession, reply: WorkerReply): Promise<void> {
   const { body, clientMessageId } = reply;
   const { teamId, expectedMembershipRevision } = checkedTeamBinding(reply.threadId, reply.context);
-  const args = { sessionToken, teamId, body, clientMessageId, expectedMembershipRevision };
-  const answer = recordOrEmpty(await wire.mutation('teamConversations:sendMessageForSession', args));
+  const args = { teamId, body, clientMessageId, expectedMembershipRevision };
+  const answer = recordOrEmpty(
+    await withTokenOf(session, (sessionToken) =>
+      wire.mutation('teamConversations:sendMessageForSession', { sessionToken, ...args }),
+    ),
+  );
   const isOfThisReply = answer.clientMessageId === clientMessageId && answer.teamId === teamId;
   if (typeof answer.messageId !== 'string' || !isOfThisReply || answer.status !== 'accepted') {
     throw new Error(MALFORMED_ANSWER);
@@ -42,8 +43,7 @@ async function sendToTeam(
 async function sendToOffice(wire: MobileAgentWire, session: MobileAgentSession, reply: WorkerReply): Promise<void> {
   const { threadId, clientMessageId, body, createdAt } = reply;
   const replyToMessageId = trimmedOrNull(reply.context.replyToMessageId);
-  const answer = await wire.mutation(controlPlane('replyToThreadForSession'), {
-    ...credentialsOf(session),
+  const answer = await callOf(session, wire.mutation)(controlPlane('replyToThreadForSession'), {
     ...(threadId === OFFICE_THREAD_ID ? { destination: 'office' } : { threadId }),
     clientMessageId,
     body,

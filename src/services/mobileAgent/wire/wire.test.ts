@@ -35,7 +35,7 @@ test('no call waits for ever', async () => {
 
 describe('a pulled page', () => {
   const request = {
-    ...SESSION,
+    session: SESSION,
     protocolVersion: 2,
     supportedCommandTypes: ['a'],
     fieldSubjectProtocolVersion: 1,
@@ -164,6 +164,14 @@ describe('a reply', () => {
       rejected: [{ clientMessageId: 'unbound', code: 'team_reply_binding_invalid', retryable: false }],
     });
     expect(call.mock.calls.map(([name]) => name)).toEqual(['teamConversations:sendMessageForSession']);
+  });
+
+  test('is not sent once its worker has left, and loses no try', async () => {
+    const { drain, call } = answering(ofTeam);
+    const replies = [team, office] as WorkerReply[];
+    const { rejected } = await drain({ session: { ...SESSION, token: () => null }, replies });
+    expect(rejected).toMatchObject(Array(2).fill({ isUnheard: true, retryable: true }));
+    expect(call).not.toHaveBeenCalled();
   });
 
   test.each([

@@ -1,3 +1,4 @@
+import { withTokenOf } from '@/services/foundation/callAs';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
@@ -30,7 +31,11 @@ export const productionWire: MobileAgentWire = {
 
 export const controlPlane = (name: string) => `mobileAgentControlPlane:${name}`;
 
-export const credentialsOf = ({ sessionToken, deviceId }: MobileAgentSession) => ({ sessionToken, deviceId });
+/** The same call as this worker, from this phone. */
+export const callOf =
+  (session: MobileAgentSession, call: Call): Call =>
+  (name, args) =>
+    withTokenOf(session, (sessionToken) => call(name, { sessionToken, deviceId: session.deviceId, ...args }));
 
 export const recordOrEmpty = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 

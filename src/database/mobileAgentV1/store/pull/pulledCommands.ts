@@ -1,6 +1,6 @@
+import { isSameOwner } from '@/store/auth/owner';
 import { demand } from '@/utils/importValues';
 import { type Columns, hasValues, insertRow } from '../../../sql';
-import { isSameWorker } from '../../owners';
 import { mayBeBlanked } from '../../retention';
 import { AGENT_STATES, COMMAND_STATES } from '../../states';
 import { isOneOf, MOBILE_AGENT_V1_COMMAND_TYPES } from '../../typeLists';
@@ -39,7 +39,7 @@ const payloadText = (command: PulledCommand) => JSON.stringify(command.payload ?
 
 function assertCommand({ scope }: PageIntake, command: PulledCommand): void {
   const { commandId, commandType, schemaVersion } = command;
-  demand(isSameWorker(command, scope), `command ${commandId} is outside the authenticated worker scope`);
+  demand(isSameOwner(command, scope), `command ${commandId} is outside the authenticated worker scope`);
   demand(isOneOf(MOBILE_AGENT_V1_COMMAND_TYPES, commandType), `unsupported command type: ${commandType}`);
   assertNonEmpty(commandId, 'commandId');
   demand(isCount(command.sessionGeneration), `command ${commandId} has an invalid session generation`);
@@ -56,7 +56,7 @@ async function findEffectiveCancellation(
 ): Promise<Cancellation | null> {
   const tombstone = await findCancellation(db, commandId);
   if (tombstone) {
-    demand(isSameWorker(tombstone, scope), `cancellation scope collision detected for ${commandId}`);
+    demand(isSameOwner(tombstone, scope), `cancellation scope collision detected for ${commandId}`);
     return tombstone;
   }
   if (typeof cancelledAt !== 'number') return null;

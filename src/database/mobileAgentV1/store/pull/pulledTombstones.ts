@@ -1,7 +1,7 @@
+import { isSameOwner } from '@/store/auth/owner';
 import { demand } from '@/utils/importValues';
 import { trimmedOrNull } from '@/utils/plainData';
 import { findRow, hasValues, insertRow, updateRow } from '../../../sql';
-import { isSameWorker } from '../../owners';
 import type { MobileAgentCommandCancellation } from '../../types';
 import { applyCancellationToCommand, CANCELLATIONS_TABLE } from '../cancellations';
 import { assertNonEmpty, isTimestamp } from '../checks';
@@ -43,7 +43,7 @@ export async function storePulledTombstone(
   // Without its command the tombstone waits, and takes effect when the command arrives.
   const command = await findCommand(db, commandId);
   if (command) {
-    demand(isSameWorker(command, scope), `cancellation scope collision detected for ${commandId}`);
+    demand(isSameOwner(command, scope), `cancellation scope collision detected for ${commandId}`);
     const reason = pageReason ?? storedReason;
     await applyCancellationToCommand(db, command, { tombstoneId, cancelledAt, reasonCode, reason }, receivedAt);
   }
@@ -52,7 +52,7 @@ export async function storePulledTombstone(
 
 function assertTombstone({ scope }: PageIntake, tombstone: MobileAgentCommandCancellation): void {
   const name = `cancellation ${tombstone.commandId}`;
-  demand(isSameWorker(tombstone, scope), `${name} is outside the authenticated worker scope`);
+  demand(isSameOwner(tombstone, scope), `${name} is outside the authenticated worker scope`);
   for (const field of ['tombstoneId', 'commandId', 'commandKey', 'reasonCode'] as const) {
     assertNonEmpty(tombstone[field], `cancellation.${field}`);
   }
