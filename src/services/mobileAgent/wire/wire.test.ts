@@ -2,7 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import type { MobileAgentReceipt, TaskWorkerEvent, WorkerReply } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
-import { SESSION } from '../testing';
+import { SESSION, sessionOf } from '../testing';
 import { createMobileAgentRelease1Transport } from './controlPlane';
 import { createMobileAgentRelease1WorkerReplyDrain } from './replyDelivery';
 import { productionWire } from './wire';
@@ -169,7 +169,8 @@ describe('a reply', () => {
   test('is not sent once its worker has left, and loses no try', async () => {
     const { drain, call } = answering(ofTeam);
     const replies = [team, office] as WorkerReply[];
-    const { rejected } = await drain({ session: { ...SESSION, token: () => null }, replies });
+    const session = Object.assign(sessionOf(SESSION), { token: () => null });
+    const { rejected } = await drain({ session, replies });
     expect(rejected).toMatchObject(Array(2).fill({ isUnheard: true, retryable: true }));
     expect(call).not.toHaveBeenCalled();
   });
