@@ -3,6 +3,7 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { CopyChoice } from './CopyChoice';
@@ -11,7 +12,6 @@ import { Leaving, RestoreActions } from './RestoreActions';
 import { RestoreButton } from './RestoreButton';
 import { RestoreOutcome, RestoreSteps } from './RestoreSteps';
 import { restoreRequestCopy } from './restoreViews';
-import { useOwnerKey } from './useOwnerKey';
 import { type RecoveryRestore, useRecoveryRestore } from './useRecoveryRestore';
 
 interface RecoveryRestoreContentProps {
@@ -24,7 +24,7 @@ interface RecoveryRestoreContentProps {
 
 /** From the request for the old phone's copy to attendance on this one. */
 export function RecoveryRestoreContent(props: RecoveryRestoreContentProps) {
-  return <RestoreOfOwner key={useOwnerKey()} {...props} />;
+  return <RestoreOfOwner key={useWorkerSession().key} {...props} />;
 }
 
 const CHECKING = 'Verific cererea';

@@ -5,11 +5,11 @@ import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useSheetScroll } from '@/components/WorkerSheet';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
 import { DatedRow, Note, StateHeader, styles } from './parts';
 import { isRecoveryWarning, recoveryStatusCopy, recoveryStatusIcon } from './statusViews';
-import { useOwnerKey } from './useOwnerKey';
 import { useRecoveryStatus } from './useRecoveryStatus';
 
 interface RecoveryStatusContentProps {
@@ -22,7 +22,7 @@ const READING = 'Citesc starea copiei';
 
 /** How far the recovery copy of this phone is verified. */
 export function RecoveryStatusContent(props: RecoveryStatusContentProps) {
-  return <StatusOfOwner key={useOwnerKey()} {...props} />;
+  return <StatusOfOwner key={useWorkerSession().key} {...props} />;
 }
 
 function StatusOfOwner({ onOpenHours, onOpenSupport, onOpenRestore }: RecoveryStatusContentProps) {

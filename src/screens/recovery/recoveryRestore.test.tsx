@@ -63,7 +63,7 @@ test('a page without copies leads to the older ones', async () => {
   expect(list.mock.calls).toEqual([[null], ['older'], [null]]);
 });
 
-test('the next worker sees nothing of a restore that still runs, and what it answers is dropped', async () => {
+test('a restore runs on before a worker whose session is renewed, and the next one sees nothing of it', async () => {
   inspect.mockResolvedValueOnce(asked('approved'));
   let finish = () => {};
   let isWatched = () => true;
@@ -75,6 +75,8 @@ test('the next worker sees nothing of a restore that still runs, and what it ans
   await show();
   await press('Pregătește copia');
   await screen.findByText('Pregătim copia');
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  screen.getByText('Pregătim copia');
   expect(isWatched()).toBe(true);
 
   inspect.mockResolvedValue(nothing);
