@@ -1,5 +1,6 @@
-import { convex } from '@/services/foundation/convex';
-import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
+import { callAs } from '@/services/foundation/callAs';
+import { onSessionOwnerChange } from '@/store/authStore';
+import { captureCompleteSession, captureSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { PRIVACY_AUDIT_CACHE_TTL_MS } from '@/utils/syncConstants';
 import { isWaitOver, phoneTime } from '@/utils/time';
@@ -45,9 +46,13 @@ export interface GdprRequest {
   adminNotes: unknown;
 }
 
+interface GdprRequestsPage {
+  kind: string;
+  rows: unknown;
+}
+
 const REQUESTS_PAGE = { numItems: 20, cursor: null };
 
-const sessionToken = () => useAuthStore.getState().sessionToken;
 const toIsoText = (moment: number | null) => (moment ? new Date(moment).toISOString() : null);
 
 /** What the server holds of a worker, answered to that worker alone. A copy of the data, or its erasure, is asked for at the office. */
@@ -71,15 +76,15 @@ export class PrivacyAuditService {
   }
 
   async runPrivacyAudit(workerId: string): Promise<PrivacyAudit | null> {
-    const token = sessionToken();
-    if (!token) return null;
+    const session = captureCompleteSession();
+    if (!session) return null;
     const isFresh = !isWaitOver({ since: this.cacheTime, lengthMs: this.CACHE_TTL });
     if (this.cachedAudit && this.cachedWorkerId === workerId && isFresh) return this.cachedAudit;
     try {
-      const args = { workerId, sessionToken: token };
-      const audit = await convex.query<PrivacyAudit | null>('secureTimeEntries:getPrivacyAudit', args);
+      const name = 'secureTimeEntries:getPrivacyAudit';
+      const audit = await callAs<PrivacyAudit | null>(session, name, { workerId }, 'query');
       // Whoever has signed in meanwhile is not told of the worker before him.
-      if (!audit || !Array.isArray(audit.workSites) || sessionToken() !== token) return null;
+      if (!audit || !Array.isArray(audit.workSites) || !session.isCurrent()) return null;
       const known = new Set(audit.workSites.map(({ id }) => id));
       const ownSites = this.workSites.filter(({ id }) => !known.has(id));
       this.cachedAudit = { ...audit, workSites: [...audit.workSites, ...ownSites] };
@@ -112,12 +117,11 @@ export class PrivacyAuditService {
   }
 
   async getMyGDPRRequests(): Promise<GdprRequest[]> {
-    const token = sessionToken();
-    if (!token) return [];
+    const session = captureSession();
     try {
-      const args = { sessionToken: token, paginationOpts: REQUESTS_PAGE };
-      const answer = await convex.query<{ kind: string; rows: unknown }>('gdpr:getMyGDPRRequestsPage', args);
-      if (answer.kind !== 'ready' || sessionToken() !== token) return [];
+      const args = { paginationOpts: REQUESTS_PAGE };
+      const answer = await callAs<GdprRequestsPage>(session, 'gdpr:getMyGDPRRequestsPage', args, 'query');
+      if (answer.kind !== 'ready' || !session.isCurrent()) return [];
       return recordsOf(answer.rows).map(({ requestId, type, status, requestedAt, processedAt, adminNotes }) => ({
         id: requestId,
         type,

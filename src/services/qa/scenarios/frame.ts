@@ -1,3 +1,4 @@
+import { isSameArrival } from '@/database/offlineV2/sameVisit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import {
@@ -61,19 +62,19 @@ export const refuse = (reason: string, fields: Partial<Verdict> = {}): Verdict =
   ...fields,
 });
 
-export function isSameSession(one: ActiveSession | null, other: ActiveSession | null): boolean {
-  return (
-    one !== null &&
-    other !== null &&
-    one.projectId === other.projectId &&
-    one.checkInTime === other.checkInTime &&
-    one.workerId === other.workerId
-  );
+const arrivalOf = ({ workerId, projectId, checkInTime }: ActiveSession) => ({
+  workerId,
+  projectId,
+  checkInTs: checkInTime,
+});
+
+export function isSameOpenVisit(one: ActiveSession | null, other: ActiveSession | null): boolean {
+  return one !== null && other !== null && isSameArrival(arrivalOf(one), arrivalOf(other), 0);
 }
 
-/** The same session as before, or none at either time. */
+/** The same visit as before, or none at either time. */
 export const isUnchanged = (before: ActiveSession | null, after: ActiveSession | null): boolean =>
-  (before === null && after === null) || isSameSession(before, after);
+  (before === null && after === null) || isSameOpenVisit(before, after);
 
 async function bringUpToDate(): Promise<void> {
   await timeTrackingService.initialize();

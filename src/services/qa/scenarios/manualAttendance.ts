@@ -12,7 +12,7 @@ import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session'
 import { type ActiveSession, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { errorText } from '@/utils/errorText';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
-import { isSameSession, playScenario, refuse, type Scene, type Verdict } from './frame';
+import { isSameOpenVisit, playScenario, refuse, type Scene, type Verdict } from './frame';
 import type { QaScenarioRequest } from './request';
 
 const MAX_NATIVE_ROWS = 25;
@@ -219,7 +219,7 @@ async function checkOut(request: QaScenarioRequest, scene: Scene): Promise<Verdi
       : isAccepted
         ? 'native_materialization_timeout'
         : 'manual_checkout_failed',
-    localPreserved: isSameSession(session, sessionAfter),
+    localPreserved: isSameOpenVisit(session, sessionAfter),
     project: { id: request.projectId ?? projectId, name: request.projectName ?? projectName },
     findings: { checkOutResult: { ...checkOutResult, success: isPassed } },
   };

@@ -4,7 +4,7 @@ import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSite
 import { resolveWorkSiteProjectId } from '@/services/attendanceCore/workSites';
 import type { ActiveSession } from '@/services/timeTracking/timeTrackingService';
 import { finiteOrNull, isRecord, type PlainRecord, recordsOf, textOrNull, trimmedOrNull } from '@/utils/plainData';
-import { isSameSession, playScenario, refuse, type Scene, type Verdict } from './frame';
+import { isSameOpenVisit, playScenario, refuse, type Scene, type Verdict } from './frame';
 import { leavingNothing, type NativeCoreState, QA_VERSION_MARK, readNativeCoreState } from './leftovers';
 import type { QaScenarioRequest } from './request';
 
@@ -86,7 +86,7 @@ async function crowd(session: ActiveSession, saved: NativeCoreState, scene: Scen
     siteCount > MOST_ARMED_SITES;
 
   const { session: sessionAfter, nativeProjectId } = await scene.after();
-  const localPreserved = isSameSession(session, sessionAfter);
+  const localPreserved = isSameOpenVisit(session, sessionAfter);
   const isPassed =
     overflow &&
     localPreserved &&
@@ -127,7 +127,7 @@ async function overflowRanking(scene: Scene): Promise<Verdict> {
     crowd(session, saved, scene).catch(async (error) => {
       const { session: sessionAfter } = await scene.after();
       const reason = (error instanceof Error && error.message) || FAILED;
-      return refuse(reason, { project, findings, localPreserved: isSameSession(session, sessionAfter) });
+      return refuse(reason, { project, findings, localPreserved: isSameOpenVisit(session, sessionAfter) });
     }),
   );
 }

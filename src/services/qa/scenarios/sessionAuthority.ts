@@ -6,7 +6,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { useAuthStore, workerIdsOf } from '@/store/authStore';
 import { textOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { isSameSession, playScenario, refuse, type Scene, type Verdict } from './frame';
+import { isSameOpenVisit, playScenario, refuse, type Scene, type Verdict } from './frame';
 import { INVENTED_ENTRY_PREFIX, leavingNothing } from './leftovers';
 import type { QaScenarioRequest } from './request';
 
@@ -38,7 +38,7 @@ async function conflict(request: QaScenarioRequest, scene: Scene): Promise<Verdi
   const verdict = await leavingNothing({}, async () => {
     await timeTrackingService.reconcileWithServer(entry);
     const { session: sessionAfter, authority, nativeProjectId } = await scene.after();
-    const localPreserved = isSameSession(session, sessionAfter);
+    const localPreserved = isSameOpenVisit(session, sessionAfter);
     const isNoticed = authority.conflicts.includes('external_server_conflict');
     const unchanged = isNoticed ? 'local_authority_preserved' : 'missing_external_server_conflict';
     return {
