@@ -81,13 +81,23 @@ test('a worker is told what is held of him, and asks the server again only after
   expect(query).toHaveBeenCalledTimes(2);
 });
 
-test('the next worker on this phone is never answered with the one before him, however late the answer comes', async () => {
-  sampleOf(ANDREI, atWork());
+/** What happens on the phone while the next answer is on its way. */
+function beforeNextAnswer(meanwhile: () => unknown): void {
   query.mockImplementationOnce(async (name: string, args: object) => {
     const answer = await createBackendClient(() => connection).query(name, { ...args });
-    await become(ION);
+    await meanwhile();
     return answer;
   });
+}
+
+test('a worker whose session is renewed meanwhile gets his answer all the same', async () => {
+  beforeNextAnswer(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  expect(await privacyAuditService.runPrivacyAudit(ANDREI)).toMatchObject({ workerId: ANDREI });
+});
+
+test('the next worker on this phone is never answered with the one before him, however late the answer comes', async () => {
+  sampleOf(ANDREI, atWork());
+  beforeNextAnswer(() => become(ION));
   expect(await privacyAuditService.runPrivacyAudit(ANDREI)).toBeNull();
   expect(await privacyAuditService.runPrivacyAudit(ANDREI)).toBeNull();
   expect(await privacyAuditService.getPrivacySummary(ION)).toMatchObject({ dataPointCount: 0 });
