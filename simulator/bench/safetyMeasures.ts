@@ -4,7 +4,7 @@ import { SafetyIncidentRuntime } from '@/services/safety/incidents/runtime';
 import { compare, type Measure } from './compare';
 import { OWNER } from './ledger';
 
-const CONTEXT = { ...OWNER, sessionToken: 'token', sessionGeneration: 1, allowForegroundDetection: false };
+const WORKER = { ...OWNER, sessionGeneration: 1, isCurrent: () => true, token: () => 'token' };
 
 async function passesAmong(accepted: number) {
   const ledger = await openFreshLedger();
@@ -21,8 +21,8 @@ async function passesAmong(accepted: number) {
     detector: { startMonitoring: async () => undefined, stopMonitoring: () => undefined },
     sendReport: () => Promise.reject(new Error('Nothing is due')),
   });
-  await runtime.reconcile(CONTEXT);
-  return { run: () => runtime.drain(CONTEXT), close: () => ledger.close() };
+  await runtime.reconcile(WORKER, false);
+  return { run: () => runtime.drain(WORKER), close: () => ledger.close() };
 }
 
 export async function measureIdleSafetyPass(): Promise<Measure[]> {

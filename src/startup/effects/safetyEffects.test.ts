@@ -29,3 +29,10 @@ test('a fault that meets every look at the core is told once, and again when it 
   stop?.();
   jest.restoreAllMocks();
 });
+
+test('a renewed token interrupts no watch for a fall', () => {
+  const session = { ...useAuthStore.getState(), isAuthenticated: true, sessionToken: 'token', sessionGeneration: 1 };
+  const watched = (changes: object) => runSafetyIncidents.watches!({ session: { ...session, ...changes } } as never);
+  expect(watched({ sessionToken: 'renewed' })).toEqual(watched({}));
+  expect(watched({ sessionGeneration: 2 })).not.toEqual(watched({}));
+});

@@ -5,7 +5,8 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { isOnline } from '@/services/offlineSync/network';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
-import { consentOwner } from '@/store/authStore';
+import { consentOwner, isCompleteOwner } from '@/store/authStore';
+import { CapturedSession } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
 import type { StartupEffect } from './runner';
@@ -39,15 +40,13 @@ export const runSafetyIncidents: StartupEffect = {
     session.trackingConsentAccepted,
     session.isAuthenticated,
     session.sessionGeneration,
-    session.sessionToken,
     consentOwner(session).companyId,
     consentOwner(session).workerId,
   ],
   start({ session }) {
-    const { isAuthenticated, sessionToken, sessionGeneration } = session;
-    const { companyId, workerId } = consentOwner(session);
-    if (!isAuthenticated || !sessionToken || !workerId || !companyId) {
-      safetyIncidentRuntime.clearAuthenticatedContext();
+    const worker = new CapturedSession(session);
+    if (!session.isAuthenticated || !isCompleteOwner(worker)) {
+      safetyIncidentRuntime.clearWorker();
       return undefined;
     }
     const hasConsent = session.hasTrackingConsent === true && session.trackingConsentAccepted === true;
@@ -55,13 +54,12 @@ export const runSafetyIncidents: StartupEffect = {
     const faults = createFaultJournal();
     const cycle = runOnceMoreWhenAsked(async () => {
       if (isStopped) return;
-      const allowForegroundDetection = hasConsent && appState.current() === 'active';
-      const context = { companyId, workerId, sessionToken, sessionGeneration, allowForegroundDetection };
-      await safetyIncidentRuntime.reconcile(context).then(faults.recovered, faults.failed);
+      const mayDetect = hasConsent && appState.current() === 'active';
+      await safetyIncidentRuntime.reconcile(worker, mayDetect).then(faults.recovered, faults.failed);
     });
     void cycle();
     // Nothing is sensed before the worker's hours are known, and a screen that a link has opened has no tabs to read them.
-    void pontajModeService.initialize(workerId).then(cycle);
+    void pontajModeService.initialize(worker.workerId).then(cycle);
 
     const stops = [
       appState.subscribe((state) => (state === 'active' ? void cycle() : safetyIncidentRuntime.stopMonitoring())),
@@ -74,7 +72,7 @@ export const runSafetyIncidents: StartupEffect = {
     ];
     return () => {
       isStopped = true;
-      safetyIncidentRuntime.clearAuthenticatedContext();
+      safetyIncidentRuntime.clearWorker();
       for (const stop of stops) stop();
     };
   },

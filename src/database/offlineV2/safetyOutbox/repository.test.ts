@@ -72,7 +72,6 @@ test('a claim is taken over when its lease ends, by its own worker only, and its
   expect(claimed).toMatchObject({ claimOwner: SECOND, lastErrorCode: 'processing_lease_expired', retryCount: 0 });
 
   await outbox.markRetrying(row.outboxId, FIRST, 'code', 'why', NOW);
-  await outbox.markBlockedAuth(row.outboxId, FIRST, 'why');
   await outbox.markNeedsReview(row.outboxId, FIRST, 'code', 'why');
   await expect(outbox.markAccepted(row.outboxId, FIRST, receiptFor(row))).rejects.toThrow('receipt_claim_lost');
   expect(await rowOf('a')).toEqual(claimed);

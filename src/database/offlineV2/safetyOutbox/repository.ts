@@ -130,8 +130,8 @@ export class SafetyIncidentOutboxRepository {
     return this.change(leaseEnded(now), `state = 'processing' AND processing_started_at <= ?`, [startedAtOrBefore]);
   }
 
-  /** And what an earlier version gave up because its worker had been moved to another site. */
-  releaseBlockedAuth(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
+  /** What earlier versions gave up for its session, or because its worker had been moved to another site. */
+  reviveGivenUp(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
     const isGivenUpForSite = `state = 'needs_review' AND last_error_code = 'project_unavailable' AND project_id IS NOT NULL`;
     const isBlocked = `${OWN} AND (state = 'blocked_auth' OR ${isGivenUpForSite})`;
     return this.change({ ...dueAgain(now), ...NO_ERROR }, isBlocked, [companyId, workerId]);
@@ -159,10 +159,6 @@ export class SafetyIncidentOutboxRepository {
         [nextRetryAt, errorCode, errorMessage, now, outboxId, claimOwner],
       ),
     );
-  }
-
-  markBlockedAuth(outboxId: string, claimOwner: string, errorMessage: string, now = phoneTime.now()): Promise<void> {
-    return this.change(stopped('blocked_auth', 'blocked_auth', errorMessage, now), HELD, [outboxId, claimOwner]);
   }
 
   markNeedsReview(

@@ -1,5 +1,5 @@
 import { offlineV2Store, SafetyIncidentOutboxRepository } from '@/database/offlineV2';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { accidentDetectionService } from '../fallDetection/accidentDetectionService';
 import { SafetyIncidentRuntime } from './runtime';
 
@@ -7,5 +7,5 @@ export const safetyIncidentRuntime = new SafetyIncidentRuntime({
   getOutbox: () => SafetyIncidentOutboxRepository.fromDefaultDatabase(),
   getOpenSession: (companyId, workerId) => offlineV2Store.getOpenEntryForWorker(companyId, workerId),
   detector: accidentDetectionService,
-  sendReport: (args) => convex.mutation('safetyIncidents:reportIncident', args),
+  sendReport: (worker, report) => callAs(worker, 'safetyIncidents:reportIncident', report),
 });

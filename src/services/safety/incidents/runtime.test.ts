@@ -5,6 +5,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
 import { receiptFor } from '@/database/offlineV2/safetyOutbox/testing';
 import { openFreshLedger } from '@/database/offlineV2/testing/freshLedger';
+import type { CompleteSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -12,13 +13,12 @@ import type { DetectedSafetyIncident, ReportIncident } from '../fallDetection/al
 import { SafetyIncidentRuntime, type SafetyRuntimeDependencies } from './runtime';
 import { backOffMs } from './sendErrors';
 
-const ION = {
-  companyId: 'firm',
-  workerId: 'ion',
-  sessionToken: 'the-secret-token',
-  sessionGeneration: 1,
-  allowForegroundDetection: true,
-};
+const signIn = (sessionGeneration: number, workerId = 'ion'): CompleteSession => ({
+  ...{ companyId: 'firm', workerId, sessionGeneration },
+  isCurrent: () => true,
+  token: () => 'the-secret-token',
+});
+const ION = signIn(1);
 const VISIT = { companyId: 'firm', workerId: 'ion', projectId: 'site:worksite' };
 
 const fall = (name: string): DetectedSafetyIncident => ({
@@ -29,13 +29,13 @@ const fall = (name: string): DetectedSafetyIncident => ({
   workerId: 'ion',
   projectId: 'site',
 });
-const accept = async ({ v2 }: PlainRecord) => receiptFor(v2 as Parameters<typeof receiptFor>[0]);
+const accept = async (_: CompleteSession, { v2 }: PlainRecord) => receiptFor(v2 as Parameters<typeof receiptFor>[0]);
 
 let ledger: SqliteConnection;
 let outbox: SafetyIncidentOutboxRepository;
 let runtime: SafetyIncidentRuntime;
 let watched: { projectId: string; report: ReportIncident } | null;
-const sendReport = jest.fn<Promise<unknown>, [PlainRecord]>();
+const sendReport = jest.fn<Promise<unknown>, [CompleteSession, PlainRecord]>();
 const getOpenSession = jest.fn<ReturnType<SafetyRuntimeDependencies['getOpenSession']>, []>();
 const rows = () => outbox.listAllForWorker('firm', 'ion');
 const expectRows = (...expected: object[]) => until(async () => expect(await rows()).toMatchObject(expected));
@@ -58,11 +58,11 @@ beforeEach(async () => {
       },
     },
   });
-  await runtime.reconcile(ION);
+  await runtime.reconcile(ION, true);
   await runtime.drain(ION);
 });
 afterEach(() => {
-  runtime.clearAuthenticatedContext();
+  runtime.clearWorker();
   jest.restoreAllMocks();
   jest.useRealTimers();
 });
@@ -71,9 +71,9 @@ test('a fall is stored while the next cycle reads the visit, and while that read
   const { report, projectId } = watched!;
   expect(projectId).toBe('site');
   getOpenSession.mockReturnValueOnce(new Promise(() => undefined)).mockRejectedValue(new Error('database is locked'));
-  void runtime.reconcile(ION);
+  void runtime.reconcile(ION, true);
   await report(fall('a'));
-  await expect(runtime.reconcile(ION)).rejects.toThrow('database is locked');
+  await expect(runtime.reconcile(ION, true)).rejects.toThrow('database is locked');
   await report(fall('b'));
   await report(fall('b'));
   await expectRows({ state: 'accepted' }, { state: 'accepted' });
@@ -90,11 +90,11 @@ test('a fall is reported at the server’s time by a phone whose clock is a day 
 
 test('the cycles of a quiet hour leave the outbox alone, until something is written', async () => {
   const claim = jest.spyOn(outbox, 'claimNextDue');
-  for (let cycle = 0; cycle < 3; cycle += 1) await runtime.reconcile(ION);
+  for (let cycle = 0; cycle < 3; cycle += 1) await runtime.reconcile(ION, true);
   expect(claim).not.toHaveBeenCalled();
   const ids = { outboxId: 'another-way:outbox', operationId: 'another-way:op', idempotencyKey: 'another-way:key' };
   await outbox.enqueueReport({ ...fall('by-another-way'), ...ids, companyId: 'firm', occurredAt: officeTime.now() });
-  await runtime.reconcile(ION);
+  await runtime.reconcile(ION, true);
   await expectRows({ state: 'accepted' });
 });
 
@@ -102,72 +102,70 @@ test('nothing is stored for another worker, after a stop or under another sessio
   const { report } = watched!;
   await expect(report({ ...fall('a'), workerId: 'mihai' })).rejects.toThrow('safety_incident_context_mismatch');
   runtime.stopMonitoring();
-  await runtime.reconcile(ION);
+  await runtime.reconcile(ION, true);
   await expect(report(fall('a'))).rejects.toThrow('safety_incident_context_stale');
   const later = watched!.report;
-  await runtime.reconcile({ ...ION, sessionGeneration: 2 });
+  await runtime.reconcile(signIn(2), true);
   await expect(later(fall('a'))).rejects.toThrow('safety_incident_context_stale');
   expect(await rows()).toEqual([]);
 });
 
 test.each([
-  ['without consent', { allowForegroundDetection: false }, VISIT],
-  ['without a visit', {}, null],
-  ["with another's visit", {}, { ...VISIT, workerId: 'mihai' }],
-])('the detector stops %s', async (_, changes, visit) => {
+  ['without consent', false, VISIT],
+  ['without a visit', true, null],
+  ["with another's visit", true, { ...VISIT, workerId: 'mihai' }],
+])('the detector stops %s', async (_, mayDetect, visit) => {
   getOpenSession.mockResolvedValue(visit);
-  await runtime.reconcile({ ...ION, ...changes });
+  await runtime.reconcile(ION, mayDetect);
   expect(watched).toBeNull();
 });
 
 test('a stop during the read of the visit is not undone by it', async () => {
-  const reconciling = runtime.reconcile(ION);
+  const reconciling = runtime.reconcile(ION, true);
   runtime.stopMonitoring();
   await reconciling;
   expect(watched).toBeNull();
 });
 
-test('a report refused for its session keeps no token, and goes only with a new session of its own worker', async () => {
-  sendReport.mockImplementationOnce((args) =>
-    Promise.reject(new Error(`UNAUTHORIZED ${JSON.stringify(args).repeat(3)}`)),
+test('a report refused for its session keeps no token, and goes with a later try of its own worker', async () => {
+  sendReport.mockImplementationOnce((worker, report) =>
+    Promise.reject(new Error(`UNAUTHORIZED ${JSON.stringify({ sessionToken: worker.token(), ...report }).repeat(3)}`)),
   );
   await watched!.report(fall('a'));
-  await expectRows({ state: 'blocked_auth' });
+  await expectRows({ state: 'retrying' });
   const message = (await rows())[0]!.lastErrorMessage;
   expect(message).toHaveLength(500);
-  expect(message).not.toContain(ION.sessionToken);
+  expect(message).not.toContain('the-secret-token');
 
-  for (const context of [ION, { ...ION, workerId: 'mihai', sessionToken: 'his' }]) {
-    await runtime.reconcile(context);
-    await runtime.drain(context);
-  }
+  jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
+  const colleague = signIn(2, 'mihai');
+  await runtime.reconcile(colleague, true);
+  await runtime.drain(colleague);
   expect(sendReport).toHaveBeenCalledTimes(1);
-  await runtime.reconcile({ ...ION, sessionToken: 'new' });
+  await runtime.reconcile(signIn(3), true);
   await expectRows({ state: 'accepted' });
-  const [first, second] = sendReport.mock.calls.flat();
-  expect(second).toEqual({ ...first, sessionToken: 'new' });
+  const [[, first], [, second]] = sendReport.mock.calls as [[unknown, PlainRecord], [unknown, PlainRecord]];
+  expect(second).toEqual(first);
 });
 
-test('a report that met an ended session leaves with the next one, and not when a try is due again', async () => {
-  const data = { code: 'invalid_session', sessionCode: 'session_superseded', message: 'Worker session is invalid' };
-  sendReport.mockRejectedValueOnce(Object.assign(new Error(`Uncaught ConvexError: ${JSON.stringify(data)}`), { data }));
+test('reports that an earlier version gave up for their site or session leave with the next start, or a cycle later', async () => {
+  sendReport.mockRejectedValueOnce(new Error('semantic_conflict'));
   await watched!.report(fall('a'));
-  await expectRows({ state: 'blocked_auth' });
-  await runtime.reconcile({ ...ION, sessionToken: 'new' });
-  await expectRows({ state: 'accepted' });
-});
-
-test('a report that a new session could not free at once leaves with the next cycle', async () => {
-  sendReport.mockRejectedValueOnce(new Error('UNAUTHORIZED'));
-  await watched!.report(fall('a'));
-  await expectRows({ state: 'blocked_auth' });
-  jest.spyOn(outbox, 'releaseBlockedAuth').mockRejectedValueOnce(new Error('database is locked'));
+  await expectRows({ state: 'needs_review' });
+  await ledger.run("UPDATE safety_incident_outbox_v1 SET last_error_code = 'project_unavailable'");
+  sendReport.mockRejectedValueOnce(new Error('semantic_conflict'));
+  await watched!.report(fall('b'));
+  await expectRows({ state: 'needs_review' }, { state: 'needs_review' });
+  await ledger.run(
+    "UPDATE safety_incident_outbox_v1 SET state = 'blocked_auth' WHERE last_error_code = 'semantic_conflict'",
+  );
+  jest.spyOn(outbox, 'reviveGivenUp').mockRejectedValueOnce(new Error('database is locked'));
   const drain = jest.spyOn(runtime, 'drain');
-  const renewed = { ...ION, sessionToken: 'new' };
-  await runtime.reconcile(renewed);
+  runtime.clearWorker();
+  await runtime.reconcile(ION, true);
   await expect(drain.mock.results[0]!.value).rejects.toThrow('database is locked');
-  await runtime.reconcile(renewed);
-  await expectRows({ state: 'accepted' });
+  await runtime.reconcile(ION, true);
+  await expectRows({ state: 'accepted' }, { state: 'accepted' });
 });
 
 test('a report that fell due while the phone slept, and its timers with it, leaves with the next cycle', async () => {
@@ -177,7 +175,7 @@ test('a report that fell due while the phone slept, and its timers with it, leav
   await runtime.drain(ION);
   const drain = jest.spyOn(runtime, 'drain');
   jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
-  await runtime.reconcile(ION);
+  await runtime.reconcile(ION, true);
   await drain.mock.results[0]?.value;
   expect(await rows()).toMatchObject([{ state: 'accepted' }]);
 });
@@ -185,27 +183,18 @@ test('a report that fell due while the phone slept, and its timers with it, leav
 test('a fall of a worker who has been moved meanwhile is reported without the site, also when that answer is lost', async () => {
   const booked: PlainRecord[] = [];
   const answers = [() => Promise.reject(new Error('Network request failed')), accept];
-  sendReport.mockImplementation(async (args) => {
+  sendReport.mockImplementation(async (worker, args) => {
     if (args.projectId) throw Object.assign(new Error('Uncaught'), { data: { message: 'Project not assigned' } });
     booked.push(args);
-    return answers.shift()!(args);
+    return answers.shift()!(worker, args);
   });
   await watched!.report(fall('a'));
   await expectRows({ state: 'retrying' });
   jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
-  await runtime.reconcile(ION);
+  await runtime.reconcile(ION, true);
   await expectRows({ state: 'accepted' });
   expect(booked).toEqual([booked[0], booked[0]]);
   expect(sendReport).toHaveBeenCalledTimes(3);
-});
-
-test('a report that an earlier version gave up for its site leaves with the next start', async () => {
-  sendReport.mockRejectedValueOnce(new Error('semantic_conflict'));
-  await watched!.report(fall('a'));
-  await expectRows({ state: 'needs_review' });
-  await ledger.run("UPDATE safety_incident_outbox_v1 SET last_error_code = 'project_unavailable'");
-  await runtime.reconcile({ ...ION, sessionToken: 'of the next start' });
-  await expectRows({ state: 'accepted' });
 });
 
 test('a report that needs a person holds up none of the twelve behind it', async () => {

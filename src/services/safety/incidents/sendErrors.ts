@@ -1,20 +1,18 @@
-import { ENDED_SESSION_CODES, failureCode } from '@/services/foundation/callFailure';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 
 export interface SendErrorClass {
-  kind: 'blocked_auth' | 'retry' | 'review';
+  kind: 'retry' | 'review';
   code: string;
 }
 
-const BLOCKED: SendErrorClass = { kind: 'blocked_auth', code: 'blocked_auth' };
 const RETRY: SendErrorClass = { kind: 'retry', code: 'network_unknown' };
 const review = (code: string): SendErrorClass => ({ kind: 'review', code });
 
-/** The first match counts: what may be the network's doing is never given up. */
+/** The first match counts: what may be the doing of the network or of an ended session is never given up. */
 const CLASSES: [RegExp, SendErrorClass][] = [
-  [/invalid worker session|unauthorized|session expired/, BLOCKED],
-  [/network|fetch|timeout|connection|offline|websocket/, RETRY],
+  [/network|fetch|timeout|connection|offline|websocket|unauthorized|session expired|invalid worker session/, RETRY],
   [/identity_conflict|operation_collision/, review('identity_conflict')],
   [/semantic_conflict/, review('semantic_conflict')],
   [/worker not found/, review('worker_unavailable')],
@@ -32,7 +30,7 @@ export function failureText(error: unknown): string {
 }
 
 export function classifySafetyIncidentSendError(error: unknown): SendErrorClass {
-  if (ENDED_SESSION_CODES.includes(failureCode(error))) return BLOCKED;
+  if (wasUnheard(error)) return RETRY;
   const text = failureText(error).toLowerCase();
   return CLASSES.find(([pattern]) => pattern.test(text))?.[1] ?? RETRY;
 }
