@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { create } from 'react-test-renderer';
 import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useAttendanceReview } from '@/screens/attendanceReview/useAttendanceReview';
 import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
 import { useHome } from '@/screens/home/useHome';
@@ -39,14 +38,11 @@ type Month = { monthKey: string };
 const CalendarMonth = ({ monthKey, feed }: Month & { feed: WorkerCalendarFeed }) =>
   useShown('calendar', useCalendarMonth(monthKey, feed));
 
-function Calendar({ monthKey }: Month) {
-  const { sessionToken } = useSessionOwner();
-  return (
-    <WorkerCalendarServer sessionToken={sessionToken} monthKey={monthKey}>
-      {(feed) => <CalendarMonth monthKey={monthKey} feed={feed} />}
-    </WorkerCalendarServer>
-  );
-}
+const Calendar = ({ monthKey }: Month) => (
+  <WorkerCalendarServer monthKey={monthKey}>
+    {(feed) => <CalendarMonth monthKey={monthKey} feed={feed} />}
+  </WorkerCalendarServer>
+);
 
 /** Whoever is signed out has none: left open, they would have the core forget him in the middle of his visit. */
 function OfWorker({ monthKey }: Month) {

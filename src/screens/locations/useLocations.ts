@@ -40,13 +40,9 @@ function useOwnSession(workerId: string | null) {
 }
 
 export function useLocations() {
-  const { workerId, sessionToken } = useSessionOwner();
+  const { workerId } = useSessionOwner();
   const isOnline = usePhoneIsOnline();
-  const day = useMobileSessionBootstrap({
-    enabled: Boolean(sessionToken || workerId),
-    projectLimit: PROJECT_LIMIT,
-    recentEntryLimit: 14,
-  });
+  const day = useMobileSessionBootstrap({ projectLimit: PROJECT_LIMIT, recentEntryLimit: 14 });
   const { projects, schedule } = day;
   const position = useShownPosition();
   const session = useOwnSession(workerId);

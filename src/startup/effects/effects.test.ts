@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { appState } from '#platform/appState';
 import { links } from '#platform/links';
 import { routeVisibilityService } from '@/services/foundation/routeVisibilityService';
 import { getStartupTraceSnapshot } from '@/services/foundation/startupCrashLogger';
@@ -239,6 +240,26 @@ test('a signed-in worker on a route that nobody planned for leaves a warning, on
   goTo('/pontaj', '(tabs)', 'pontaj');
   goTo('/concedii', 'concedii');
   expect(warnings()).toHaveLength(1);
+});
+
+test('what runs beside the screens goes on under a renewed token, and begins anew for the next worker', async () => {
+  await start();
+  const signedIn = (workerId: string, sessionToken: string, sessionGeneration: number) => {
+    const user = { id: workerId, workerId, companyId: 'firma' } as never;
+    const session = {
+      isLoading: false,
+      isAuthenticated: true,
+      hasTrackingConsent: true,
+      trackingConsentAccepted: false,
+    };
+    return { ...view.session, ...session, user, workerId, sessionToken, sessionGeneration };
+  };
+  show({ session: signedIn('ion', 'first', 1) });
+  const begun = jest.spyOn(appState, 'subscribe');
+  show({ session: signedIn('ion', 'renewed', 1) });
+  expect(begun).not.toHaveBeenCalled();
+  show({ session: signedIn('ana', 'of Ana', 2) });
+  expect(begun).toHaveBeenCalled();
 });
 
 test('consent is asked for once it is needed, and never again once it is known', async () => {

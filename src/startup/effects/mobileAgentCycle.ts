@@ -15,7 +15,7 @@ export const runMobileAgent: StartupEffect = {
   name: 'mobile_agent_cycle',
   watches: ({ session }) => {
     const { companyId, workerId } = consentOwner(session);
-    return [session.sessionGeneration, session.sessionToken, companyId, workerId];
+    return [session.sessionGeneration, session.sessionToken === null, companyId, workerId];
   },
   start({ session }) {
     if (!session.sessionToken) return undefined;

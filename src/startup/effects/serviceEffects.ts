@@ -65,7 +65,7 @@ export const loadConsent: StartupEffect = {
 /** A worker who has left is signed out at the server, too, and his messages stop, as soon as there is a network. */
 export const tellWhoLeft: StartupEffect = {
   name: 'left_sessions',
-  watches: ({ session }) => [session.isLoading, session.isAuthenticated, session.sessionToken],
+  watches: ({ session }) => [session.isLoading, session.isAuthenticated, session.sessionGeneration],
   start({ session }) {
     if (session.isLoading) return undefined;
     const tell = () => {
