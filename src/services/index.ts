@@ -1,6 +1,5 @@
 /** The application's long-lived services, for screens that need several. A service itself asks its owner directly. */
 
-export { activityClassificationService } from '@/services/activity/activityClassificationService';
 export { activityCollectionService } from '@/services/activity/activityCollectionService';
 export { anomalyDetectionService } from '@/services/activity/anomalyDetectionService';
 export { lunchBreakDetectionService } from '@/services/activity/lunchBreakDetectionService';
@@ -8,6 +7,7 @@ export { masterTrackingService } from '@/services/activity/masterTrackingService
 export { sensorFusionService } from '@/services/activity/sensorFusionService';
 export { smartStartService } from '@/services/activity/smartStartService';
 export { syncService, syncService as syncServiceInstance } from '@/services/activity/syncService';
+export { activityClassificationService } from '@/services/activity/unused/activityClassificationService';
 export { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 export { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 export {
@@ -15,7 +15,7 @@ export {
   seamlessTracking as seamlessTrackingInstance,
 } from '@/services/autoTracking/seamlessTimeTracking';
 export { diagnosticBundleService } from '@/services/diagnostics/bundle/diagnosticBundleService';
-export { testModeService } from '@/services/diagnostics/testModeService';
+export { testModeService } from '@/services/diagnostics/unused/testModeService';
 export { HapticPatterns, hapticFeedbackService } from '@/services/feedback';
 export { convex, convexClient } from '@/services/foundation/convex';
 export * as reliability from '@/services/foundation/reliability';
@@ -25,11 +25,11 @@ export { kioskService } from '@/services/kiosk/kioskService';
 export { nfcService } from '@/services/kiosk/nfcService';
 export { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 export { automationSimulationService } from '@/services/qa/automation';
-export { privacyAuditService, testingService } from '@/services/qa/privacy';
+export { privacyAuditService, testingService } from '@/services/qa/unused';
 export { localRecoveryBackupService } from '@/services/recovery';
-export { ssmService } from '@/services/safety/ssmService';
+export { ssmService } from '@/services/safety/unused/ssmService';
 export { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 export { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 export { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
-export { authService } from '@/services/workerSession/authService';
 export { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+export { authService } from '@/services/workerSession/unused/authService';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { deriveOvertimeGuard, type OvertimeGuardState, type ShiftLimit } from '@/services/hours/overtimeGuard';
+import { deriveOvertimeGuard, type OvertimeGuardState, type ShiftLimit } from '@/services/hours/unused/overtimeGuard';
 import { phoneTime } from '@/utils/time';
 import { useMinuteClock } from './useMinuteClock';
 

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { deriveWhyNot, type WhyNotExplanation, type WhyNotInput } from '@/services/hours/whyNot';
+import { deriveWhyNot, type WhyNotExplanation, type WhyNotInput } from '@/services/hours/unused/whyNot';
 import { phoneTime } from '@/utils/time';
 
 export function useWhyNot({ permissions, isMocked, nearestSite, projection }: WhyNotInput): WhyNotExplanation {

@@ -4,19 +4,20 @@ export {
   deriveActivityDegradedState,
 } from './activityDegradation';
 export {
-  ATTENDANCE_EVENT_TYPES,
-  ATTENDANCE_LEGAL_TRANSITIONS,
-  ATTENDANCE_STATES,
-  AttendanceStateMachine,
-  getAllowedAttendanceEvents,
-} from './attendanceStateMachine';
-export {
   getErrorDescriptor,
   inferReliabilityErrorCode,
   RELIABILITY_ERROR_CATALOG,
   type ReliabilityErrorCode,
 } from './errorCatalogue';
 export * from './harness';
+export {
+  ATTENDANCE_EVENT_TYPES,
+  ATTENDANCE_LEGAL_TRANSITIONS,
+  ATTENDANCE_STATES,
+  AttendanceStateMachine,
+  getAllowedAttendanceEvents,
+} from './harness/attendanceStateMachine';
+export { rankSiteCandidates } from './harness/siteRanking';
 export {
   type AdaptiveHeartbeatInput,
   type AdaptiveHeartbeatPolicy,
@@ -31,6 +32,5 @@ export {
   operationOrchestrator,
 } from './orchestrator';
 export { getFallbackGraph, getRetryPolicy } from './retryPolicies';
-export { rankSiteCandidates } from './siteRanking';
 export { deriveSyncTruthState, type SyncTruthInput, type SyncTruthState } from './syncTruth';
 export { RELIABILITY_OPERATION_TYPES, RELIABILITY_STAGES, type ReliabilityEvent } from './vocabulary';

@@ -1,12 +1,12 @@
 import { phoneTime } from '@/utils/time';
+import { deriveSyncTruthState } from '../syncTruth';
 import {
   type AttendanceEvent as AttendanceMachineEvent,
   type AttendanceState,
   AttendanceStateMachine,
-} from '../attendanceStateMachine';
-import { rankSiteCandidates, type SiteCandidate } from '../siteRanking';
-import { deriveSyncTruthState } from '../syncTruth';
+} from './attendanceStateMachine';
 import { roundTo } from './numbers';
+import { rankSiteCandidates, type SiteCandidate } from './siteRanking';
 
 const MINUTE_MS = 60_000;
 const FULL_AUTO_DWELL_MS = 60_000;

@@ -1,4 +1,4 @@
-import { rankSiteCandidates, type SiteCandidate } from '../siteRanking';
+import { rankSiteCandidates, type SiteCandidate } from './siteRanking';
 import { hashText } from './textHash';
 
 export interface SyntheticRouteOptions {

@@ -1,5 +1,5 @@
 import type { Vector } from '#platform/motion';
-import { ACTIVITY_LABELS, type ActivityType, intensityOf } from '../activityTypes';
+import { ACTIVITY_LABELS, type ActivityType, intensityOf } from '../../activityTypes';
 import {
   centred,
   detectRepetition,
@@ -11,7 +11,7 @@ import {
   pairsOf,
   sampleVariance,
   sum,
-} from '../signal';
+} from '../../signal';
 import { ACCELEROMETER_ACTIVITY_PATTERNS, type AccelerometerPattern } from './patterns';
 
 export type AccelerometerMetrics = typeof NEUTRAL_METRICS;

@@ -4,7 +4,7 @@ import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { timedId } from './ids';
+import { timedId } from '../ids';
 
 export interface TestModeAction {
   id: string;

@@ -1,5 +1,5 @@
-import type { ActivityType } from '../activityTypes';
-import type { Range } from '../signal';
+import type { ActivityType } from '../../activityTypes';
+import type { Range } from '../../signal';
 
 /** In g and Hz. A pattern that leaves an expectation out takes either. */
 export interface AccelerometerPattern {

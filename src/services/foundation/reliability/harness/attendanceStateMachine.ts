@@ -1,6 +1,6 @@
 import type { PlainRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { ensureOperationId } from './operationId';
+import { ensureOperationId } from '../operationId';
 
 export const ATTENDANCE_STATES = [
   'idle',

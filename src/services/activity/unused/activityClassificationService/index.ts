@@ -1,7 +1,7 @@
 import { motion, type SensorSubscription, type Vector } from '#platform/motion';
 import { Listeners } from '@/utils/listeners';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
-import { ACTIVITY_LABELS, type ActivityType, isActivityType } from '../activityTypes';
+import { ACTIVITY_LABELS, type ActivityType, isActivityType } from '../../activityTypes';
 import { type CircularBuffer, createCircularBuffer } from './circularBuffer';
 import {
   type AccelerometerClassification,

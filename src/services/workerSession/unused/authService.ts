@@ -12,7 +12,7 @@ import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { leftOfWait, officeTime, phoneTime, startWait, type TimerHandle, timers, type Wait } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
-import { buildWorkerSessionDeviceInfo, buildWorkerSessionValidationHeaders } from './workerSessionDevice';
+import { buildWorkerSessionDeviceInfo, buildWorkerSessionValidationHeaders } from '../workerSessionDevice';
 
 export interface LegacySessionUser {
   id: string;
