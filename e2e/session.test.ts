@@ -1,5 +1,6 @@
 import { signInLink } from '@simulator/start';
-import { DEMONSTRATION, phoneInBrowser } from './phone';
+import { until } from '@simulator/testing/until';
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
@@ -72,12 +73,13 @@ test('a link that does not work says what to do, and leads on', async () => {
 
   // Some open the application by that message every morning.
   await phone.kill();
+  await phone.pass(10 * MINUTE);
   await phone.openLink(link);
   await button('Continuă ca Ion Popescu').click();
   await phone.page.waitForURL(/tracking-consent/);
 });
 
-test('a worker signs the notice, allows the phone what it needs, reads the guide and arrives, later without a network too', async () => {
+test('a worker signs the notice, allows the phone what it needs, reads the guide and arrives, later without a network or a server that works', async () => {
   useNotice(true);
   await signInAnew(andrei);
   await shown('Butonul se activează după ce citești până la capăt.');
@@ -109,6 +111,17 @@ test('a worker signs the notice, allows the phone what it needs, reads the guide
   phone.control.network.disconnect();
   await restart();
   await hasArrived();
+  phone.control.network.connect();
+  for (const name of ['session', 'refresh']) {
+    phone.office.addFault({ target: `/auth/worker/${name}`, fault: { do: 'fail' } });
+  }
+  await restart();
+  await until(() => {
+    const refresh = phone.office.readJournal().findLast(({ name }) => name === 'POST /auth/worker/refresh');
+    expect(refresh?.outcome).toBe('fault: fail');
+  });
+  await hasArrived();
+  phone.office.liftFault();
 });
 
 test('a notice that the firm replaces meanwhile is read and signed anew', async () => {

@@ -751,9 +751,9 @@ test('a link signs in once, an office password leads to one, and guessing is slo
   expect((await press('another phone')).error).toBe('token_already_used');
   const { sessionToken } = await press('his phone');
   expect((await http('/auth/worker/session', { method: 'GET', token: sessionToken })).body.valid).toBe(true);
-  now += 60 * MINUTE;
+  now += 10 * MINUTE;
   expect((await press('his phone')).error).toBe('token_already_used');
-  now -= 59 * MINUTE;
+  now -= 9 * MINUTE;
   await http('/auth/worker/logout', { token: sessionToken });
   expect((await press('his phone')).error).toBe('token_already_used');
 

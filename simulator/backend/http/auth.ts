@@ -7,7 +7,7 @@ import { bearerToken, type HttpAction, type HttpAnswer, textOf } from './action'
 const FAILURE_WINDOW = 5 * 60_000;
 const MOST_FAILURES = 5;
 const REVIEW_LINK_LIFE = 5 * 60_000;
-const ANSWERED_AGAIN = 60 * 60_000;
+const ANSWERED_AGAIN = 10 * 60_000;
 
 /** The session that a used link began, for the phone that began it: the answer may have been lost. */
 function findBegun(db: Reader, { usedAt, sessionId }: Document<'signInLinks'>, deviceId: string, now: number) {

@@ -1,5 +1,5 @@
-import { router, useLocalSearchParams } from 'expo-router';
-import { useEffect, useRef, useState } from 'react';
+import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BrandRing } from '@/components/BrandRing';
@@ -10,13 +10,32 @@ import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { useAuthStore } from '@/store/authStore';
+import { type AuthState, useAuthStore } from '@/store/authStore';
+import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
 import { VisitOfEndedSession } from './VisitOfEndedSession';
+
+const knownSignIn = (state: AuthState) => (state.isLoading ? undefined : signInKey(state));
+
+/**
+ * Leads on whoever signs in here, and whoever was sent here and has a session again. One who came with a session may
+ * have come for another account.
+ */
+function useWayOn(): boolean {
+  const signIn = useAuthStore(knownSignIn);
+  const [first, setFirst] = useState(signIn);
+  if (first === undefined && signIn !== undefined) setFirst(signIn);
+  const isThrough = Boolean(signIn) && signIn !== first;
+  const leadOn = useCallback(() => {
+    if (isThrough) router.replace('/');
+  }, [isThrough]);
+  useFocusEffect(leadOn);
+  return isThrough;
+}
 
 /** Workers come in by the link of their firm; only office accounts have a password. */
 export function LoginScreen() {
@@ -27,8 +46,8 @@ export function LoginScreen() {
   const [password, setPassword] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  // Not the one who signs in here: he is led on.
-  const [signedIn] = useState(() => signedInUser(useAuthStore.getState()));
+  const isThrough = useWayOn();
+  const signedIn = useAuthStore(signedInUser);
   // Whoever is sent here from his work would not know why.
   const hasExpired = useAuthStore((session) => session.needsReLogin);
   // Already set when a second press comes before the screen is drawn again.
@@ -55,7 +74,6 @@ export function LoginScreen() {
     setBusy(true);
     try {
       await useAuthStore.getState().login(email.trim(), password);
-      router.replace('/');
     } catch (failure) {
       setError(signInFailureText(failure));
     } finally {
@@ -64,7 +82,7 @@ export function LoginScreen() {
     }
   };
 
-  if (isLeaving) return <StartupBrandScreen />;
+  if (isLeaving || isThrough) return <StartupBrandScreen />;
   return (
     <KeyboardAvoidingView behavior="padding" style={layout.page} testID="login-screen">
       <ScrollView

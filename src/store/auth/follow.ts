@@ -18,7 +18,7 @@ import {
 } from './sessionErrors';
 import { captureAuthTransitionEvent, ownerOf, type SessionEvent } from './timeline';
 import type { AuthFields } from './types';
-import { userFromServer } from './user';
+import { buildServerWorkerUser } from './user';
 import {
   gateFields,
   LEGACY_LANE_VERSION_GATE_STATE,
@@ -65,7 +65,7 @@ export function createFollow(context: AuthContext): Follow {
   async function accept(held: HeldSession, answer: PlainRecord): Promise<PlainRecord> {
     const { user: known, sessionGeneration: counted } = { ...getState(), ...held };
     const sessionGeneration = counted ?? (await ensureStoredSessionGeneration());
-    const user = userFromServer(answer, sessionGeneration, known) ?? known;
+    const user = buildServerWorkerUser(answer, sessionGeneration, known) ?? known;
     const sessionToken = normalizeSessionTokenValue(answer.sessionToken) ?? held.sessionToken;
     const sessionExpiresAt = finiteOrNull(answer.expiresAt);
 

@@ -6,7 +6,7 @@ import type { AuthUser } from './types';
  * The user as he is stored, and as the server tells of him. Screens take each field for a text, so anything else counts
  * as missing, and then he stays as he was known. None when the server names no worker of a company.
  */
-export function userFromServer(
+export function buildServerWorkerUser(
   { worker, company }: PlainRecord,
   sessionGeneration: number,
   held: AuthUser | null,
