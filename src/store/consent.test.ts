@@ -8,7 +8,17 @@ import { convex, createBackendClient } from '@/services/foundation/convex';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { fetchWorkerNotice } from '@/services/workerSession/workerNoticeClient';
 import * as timeLimit from '@/utils/timeLimit';
-import { ANDREI, type Application, COMPANY, ION, openTexts, signIn, startApplication, withBackend } from './testing';
+import {
+  ANDREI,
+  type Application,
+  askedAgain,
+  COMPANY,
+  ION,
+  openTexts,
+  signIn,
+  startApplication,
+  withBackend,
+} from './testing';
 
 const backend = withBackend();
 const SESSION_CHANGED = 'Sesiunea s-a schimbat. Redeschide documentul sau autentifică-te din nou.';
@@ -18,6 +28,9 @@ const serverConsent = (workerId: string) =>
 
 const useNotice = (usesWorkerNotice: boolean) =>
   backend().change((db) => void db.patch('companies', COMPANY, { usesWorkerNotice }));
+
+const answerTo = (path: string, body: object, status = 200) =>
+  backend().controls.addFault({ target: `/consent/worker/${path}`, fault: { do: 'answer', status, body } });
 
 async function acceptedBy(workerId: string): Promise<Application> {
   const app = await startApplication();
@@ -313,24 +326,63 @@ describe('what the server says when the consent is loaded', () => {
   });
 });
 
-test.each([
-  [401, {}, 'Sesiunea a expirat. Deschide din nou linkul primit prin SMS.', true],
+test.each<[string, () => unknown, string, boolean]>([
   [
-    200,
-    { success: false, error: 'invalid_session' },
+    'under a session that has ended',
+    () => backend().controls.expireSession({ workerId: ION }),
     'Sesiunea a expirat. Deschide din nou linkul primit prin SMS.',
     true,
   ],
-  [500, {}, 'Nu s-a putut porni Orvanta. Încearcă din nou peste câteva minute.', false],
-  [0, {}, 'Ai nevoie de internet ca să pornești Orvanta. Încearcă din nou când ai semnal.', false],
-])('an acceptance answered with %d %j stores nothing', async (status, body, message, needsReLogin) => {
+  [
+    'refused under a session that stands',
+    () => answerTo('accept', { success: false, error: 'invalid_session' }),
+    'Nu s-a putut porni Orvanta. Încearcă din nou peste câteva minute.',
+    false,
+  ],
+  [
+    'on which the server fails',
+    () => answerTo('accept', {}, 500),
+    'Nu s-a putut porni Orvanta. Încearcă din nou peste câteva minute.',
+    false,
+  ],
+  [
+    'without a network',
+    () => phone.network.disconnect(),
+    'Ai nevoie de internet ca să pornești Orvanta. Încearcă din nou când ai semnal.',
+    false,
+  ],
+])('an acceptance %s stores nothing', async (_case, fail, message, needsReLogin) => {
   const app = await startApplication();
   await signIn(app, ION);
-  if (status) backend().controls.addFault({ target: '/consent/worker/accept', fault: { do: 'answer', status, body } });
-  else phone.network.disconnect();
+  fail();
   await expect(app.session().setTrackingConsent(true, '1.0')).rejects.toThrow(message);
   expect(app.session()).toMatchObject({ hasTrackingConsent: null, needsReLogin });
   expect(await keyValue.getItem('@tracking_consent')).toBeNull();
+});
+
+test('a choice counts also when the token is renewed while it is sent', async () => {
+  const app = await startApplication();
+  await signIn(app, ION);
+  const held = backend().controls.addFault({ target: '/consent/worker/accept', fault: { do: 'hold' } });
+  const sent = askedAgain('POST /consent/worker/accept');
+  const choosing = app.session().setTrackingConsent(true, '1.0');
+  await sent;
+  backend().controls.rotateToken({ workerId: ION });
+  expect(await app.session().refreshSession()).toBe(true);
+  backend().controls.liftFault({ id: held });
+  await choosing;
+  expect(choiceOf(app)).toEqual([true, true]);
+});
+
+test('a refused question about the consent asks for a new sign-in only where the session has ended', async () => {
+  const app = await acceptedBy(ION);
+  answerTo('check', { reason: 'invalid_session' });
+  backend().controls.addFault({ target: '/auth/worker/refresh', fault: { do: 'fail' }, times: 1 });
+  await app.session().loadTrackingConsent();
+  expect([app.session().needsReLogin, ...choiceOf(app)]).toEqual([false, true, true]);
+  backend().controls.expireSession({ workerId: ION });
+  await app.session().loadTrackingConsent();
+  expect([app.session().needsReLogin, ...choiceOf(app)]).toEqual([true, false, null]);
 });
 
 test("the firm's notice is acknowledged without the phone by those who do not use the application", async () => {

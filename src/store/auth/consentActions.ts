@@ -18,6 +18,7 @@ import type { AuthContext } from './context';
 import { isCompleteOwner } from './owner';
 import { takeStep } from './partners';
 import { askServer, type ServerAnswer } from './serverRequest';
+import { readServerErrorCode } from './sessionErrors';
 import type { AuthActions, AuthFields, WorkerNoticeStatus } from './types';
 
 type ConsentActions = Pick<
@@ -47,9 +48,8 @@ function standsAgainstServer(choice: TrackingChoice | null): boolean {
   return choice?.accepted === false && Boolean(choice.unsent || choice.localOnly);
 }
 
-function rejectsSession({ status, ok, body }: ServerAnswer): boolean {
-  const isNamed = isRecord(body) && body.success === false && body.error === 'invalid_session';
-  return status === 401 || status === 403 || (ok && isNamed);
+function rejectsSession({ status, body }: ServerAnswer): boolean {
+  return status === 401 || status === 403 || readServerErrorCode(body) === 'invalid_session';
 }
 
 function isConfirmed({ ok, body }: ServerAnswer): boolean {
@@ -69,6 +69,21 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     return consent.consentGuard(getState(), version);
   }
 
+  /** What is refused with its session goes out once more with the renewed one. Whether that has ended, the refresh says. */
+  async function askAsWorker(
+    guard: ConsentGuard,
+    path: string,
+    bodyWith: (sessionToken: string | null) => object = () => ({}),
+  ): Promise<ServerAnswer> {
+    const ask = () => {
+      guard.assertCurrent();
+      const { sessionToken } = getState();
+      return askServer({ url: `${httpUrl}/consent/worker/${path}`, sessionToken, body: bodyWith(sessionToken) });
+    };
+    const answer = await ask();
+    return rejectsSession(answer) && (await refreshSession().catch(() => false)) ? ask() : answer;
+  }
+
   async function sendChoice(
     guard: ConsentGuard,
     sessionToken: string,
@@ -76,14 +91,15 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     version: string,
   ): Promise<ServerAnswer> {
     const policyDocHash = await computeConsentPolicyDocHash(version).catch(() => undefined);
-    return consentWithdrawalService.replaceBy(sessionToken, guard.owner, isConfirmed, () => {
-      guard.assertCurrent();
-      return askServer({
-        url: `${httpUrl}/consent/worker/accept`,
-        sessionToken,
-        body: { sessionToken, trackingAccepted, policyDocHash, deviceInfo: describeSending() },
-      });
+    const bodyWith = (token: string | null) => ({
+      sessionToken: token,
+      trackingAccepted,
+      policyDocHash,
+      deviceInfo: describeSending(),
     });
+    return consentWithdrawalService.replaceBy(sessionToken, guard.owner, isConfirmed, () =>
+      askAsWorker(guard, 'accept', bodyWith),
+    );
   }
 
   async function sendAcceptance(guard: ConsentGuard, sessionToken: string | null, version: string): Promise<void> {
@@ -92,11 +108,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
       throw new Error(NO_NETWORK);
     });
     guard.assertCurrent();
-    if (rejectsSession(answer)) {
-      setState({ needsReLogin: true });
-      throw new Error(SESSION_EXPIRED);
-    }
-    if (!isConfirmed(answer)) throw new Error(CANNOT_START);
+    if (!isConfirmed(answer)) throw new Error(getState().needsReLogin ? SESSION_EXPIRED : CANNOT_START);
   }
 
   /** Never rejects: a refusal holds on the phone, and what could not be sent is sent at the next load. */
@@ -104,7 +116,6 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     try {
       const answer = await sendChoice(guard, sessionToken, false, refusal.version);
       if (isConfirmed(answer)) await consent.markSent(CONSENT_KEY, { ...refusal, owner: guard.owner });
-      else if (rejectsSession(answer) && guard.current()) setState({ needsReLogin: true });
     } catch {
       // Stays marked as unsent.
     }
@@ -175,17 +186,6 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     if (notice && getState().workerNotice === null && guard.current()) setState({ workerNotice: notice });
   }
 
-  async function followInvalidSession(guard: ConsentGuard, choice: TrackingChoice | null): Promise<void> {
-    const isRefreshed = await refreshSession().catch(() => false);
-    if (guard.current()) {
-      setState(
-        choice && isRefreshed ? { needsReLogin: false, ...choiceFields(choice) } : { needsReLogin: true, ...UNDECIDED },
-      );
-    } else if (!isRefreshed && guard.sameSession()) {
-      setState({ needsReLogin: true, ...UNDECIDED });
-    }
-  }
-
   async function adoptServerChoice(guard: ConsentGuard, choice: TrackingChoice | null, answer: PlainRecord) {
     const accepted = answer.trackingAccepted === true;
     if (accepted && standsAgainstServer(choice)) return;
@@ -197,7 +197,10 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
   }
 
   async function followCheck(guard: ConsentGuard, choice: TrackingChoice | null, answer: PlainRecord): Promise<void> {
-    if (answer.reason === 'invalid_session') return followInvalidSession(guard, choice);
+    if (answer.reason === 'invalid_session') {
+      if (getState().needsReLogin) setState(UNDECIDED);
+      return;
+    }
     const notice = normalizeWorkerNoticeStatus(answer.notice);
     if (notice) {
       setState({ workerNotice: notice });
@@ -217,8 +220,8 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
   }
 
   /** Null when the server gave no answer that counts; rejects when it could not be asked. */
-  async function check(sessionToken: string): Promise<PlainRecord | null> {
-    const { ok, body } = await askServer({ url: `${httpUrl}/consent/worker/check`, sessionToken, body: {} });
+  async function check(guard: ConsentGuard): Promise<PlainRecord | null> {
+    const { ok, body } = await askAsWorker(guard, 'check');
     if (!ok) return null;
     if (!isRecord(body)) throw new Error('invalid_response');
     return body;
@@ -228,10 +231,9 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     if (retry > RETRIES) return;
     timers.setTimeout(
       async () => {
-        const { sessionToken } = getState();
-        if (!guard.current() || !sessionToken) return;
+        if (!guard.current() || !getState().sessionToken) return;
         try {
-          const answer = await check(sessionToken);
+          const answer = await check(guard);
           if (!guard.current() || answer?.hasConsent !== true) return;
           await adoptServerChoice(guard, choice, answer).catch(() => undefined);
         } catch {
@@ -248,7 +250,7 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     const latest = choice && (await consent.readOwnChoice(guard.owner));
     let answer: PlainRecord | null;
     try {
-      answer = await check(sessionToken);
+      answer = await check(guard);
     } catch {
       if (guard.current()) retryCheck(guard, latest);
       return;

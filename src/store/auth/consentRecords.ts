@@ -48,8 +48,6 @@ type ConsentFields = Pick<
 export interface ConsentGuard {
   owner: SessionOwner;
   current(): boolean;
-  /** The same, whatever became of the session's flags. */
-  sameSession(): boolean;
   assertCurrent(): void;
 }
 
@@ -95,15 +93,12 @@ export class ConsentRecords {
   }
 
   consentGuard(state: AuthFields = this.getState(), version: number = this.hydrationVersion): ConsentGuard {
-    const sessionOf = (of: AuthFields) => JSON.stringify([consentOwner(of), of.sessionToken, of.sessionGeneration]);
-    const identityOf = (of: AuthFields) =>
-      JSON.stringify([sessionOf(of), of.isAuthenticated, of.isLoading, of.needsReLogin]);
-    const [session, identity] = [sessionOf(state), identityOf(state)];
-    const current = () => version === this.hydrationVersion && identity === identityOf(this.getState());
+    const signInOf = (of: AuthFields) => JSON.stringify([consentOwner(of), of.sessionGeneration]);
+    const signIn = signInOf(state);
+    const current = () => version === this.hydrationVersion && signIn === signInOf(this.getState());
     return {
       owner: consentOwner(state),
       current,
-      sameSession: () => version === this.hydrationVersion && session === sessionOf(this.getState()),
       assertCurrent() {
         if (!current()) throw new Error(SESSION_CHANGED);
       },

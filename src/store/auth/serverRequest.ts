@@ -10,7 +10,7 @@ export interface ServerAnswer {
 
 interface ServerRequest {
   url: string;
-  sessionToken?: string;
+  sessionToken?: string | null;
   headers?: Record<string, string>;
   /** Without one the request only asks. */
   body?: object;
