@@ -3,7 +3,7 @@ import type { FieldSubject } from '@/database/mobileAgentV1';
 import { useFocusedRun } from '@/hooks/useFocusedRun';
 import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { fieldSubjectSyncState, fieldSubjectTitle } from '@/services/fieldWork/fieldSubjects';
 import {
@@ -30,7 +30,7 @@ const isInForce = ({ validUntil }: ManualAttendanceScope) =>
 
 /** The worker's sites, and after them the field work that the phone holds. */
 export function useDestinations() {
-  const owner = useSessionOwner();
+  const { session: owner } = useWorkerSession();
   const isOffline = !usePhoneIsOnline();
   const [destinations, setDestinations] = useState<ConversationDestinations | null>(null);
   const [isLoading, setLoading] = useState(true);

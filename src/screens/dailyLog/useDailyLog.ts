@@ -1,19 +1,22 @@
 import { useState } from 'react';
 import { useKeptSites } from '@/hooks/sites/useKeptSites';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useHasToken } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
+import { isSameOwner } from '@/store/authStore';
+import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { type JournalLocation, viewedLocation } from './journalRules';
 
 export type DailyLogState = ReturnType<typeof useDailyLog>;
 
 export function useDailyLog() {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const { locations, isListWhole } = useLocations(sessionToken, companyId, workerId);
+  const { session: owner } = useWorkerSession();
+  const { locations, isListWhole } = useLocations(owner);
   const [tappedId, selectLocation] = useState<string | null>(null);
   const projectId = viewedLocation(locations, tappedId, useCurrentShiftProjectId());
   const logs = useOfflineDailyLogs({ projectId });
@@ -34,7 +37,7 @@ export function useDailyLog() {
 
   return {
     ...logs,
-    owner: { companyId, workerId },
+    owner,
     locations,
     /** No location is missing from the list for another reason than that the worker is no longer assigned to it. */
     isAuthoritative: isListWhole && logs.isOnline,
@@ -48,16 +51,15 @@ export function useDailyLog() {
 
 const MOST_LOCATIONS = 100;
 
-function useLocations(sessionToken: string | null, companyId: string | null, workerId: string | null) {
+function useLocations(worker: CapturedSession) {
   const { status, isBootstrapV2, isLoading, projects, bootstrap } = useMobileSessionBootstrap({
-    enabled: sessionToken !== null,
+    enabled: useHasToken(),
     projectLimit: MOST_LOCATIONS,
     recentEntryLimit: 14,
   });
-  const isAsked = sessionToken !== null && status === 'disabled';
-  const { answer } = useLiveQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
+  const { answer } = useWorkerQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
     'projects:listForSession',
-    isAsked ? { sessionToken } : null,
+    status === 'disabled' ? {} : null,
   );
   const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
   const kept = useKeptSites();
@@ -66,10 +68,7 @@ function useLocations(sessionToken: string | null, companyId: string | null, wor
   const isListWhole =
     isBootstrapV2 &&
     !isLoading &&
-    !!companyId &&
-    !!workerId &&
-    session?.companyId === companyId &&
-    session.workerId === workerId &&
+    isSameOwner(session, worker) &&
     section?.source === 'assigned' &&
     section.hasMore === false &&
     section.authoritativeForScope === true &&

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { share } from '#platform/share';
 import { redactSecretsDeep } from '@/config/redaction';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { masterTrackingService } from '@/services/activity/masterTrackingService';
 import { diagnosticBundleService } from '@/services/diagnostics/bundle/diagnosticBundleService';
@@ -34,8 +35,6 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
   const { total, unsynced } = await offlineDb.getLocationSampleCount();
   const { isAuthenticated } = useAuthStore.getState();
   const session = captureSession();
-  const { workerId } = session;
-  const sessionToken = session.token();
   return {
     timestamp: new Date(phoneTime.now()).toISOString(),
     gps: { permissionStatus: permissionStatusOf(health), health },
@@ -43,7 +42,7 @@ async function readDiagnostics(): Promise<DebugDiagnosticsSnapshot> {
     tracking,
     localStorage: { totalSamples: total, unsyncedSamples: unsynced, dataLossRisk: offlineDb.dataLossRisk },
     sync,
-    auth: { isAuthenticated, workerId, sessionToken: Boolean(sessionToken) },
+    auth: { isAuthenticated, workerId: session.workerId, sessionToken: session.token() !== null },
   };
 }
 
@@ -69,9 +68,7 @@ const exportBundle = singleFlight(async () => {
 /** A live view of the tracking, for as long as the screen exists. */
 export function useDebugDiagnostics() {
   const [snapshot, setSnapshot] = useState<DebugDiagnosticsSnapshot | null>(null);
-  const session = useAuthStore(
-    ({ isAuthenticated, sessionToken, workerId }) => `${isAuthenticated} ${workerId} ${sessionToken}`,
-  );
+  const { session } = useWorkerSession();
 
   const refresh = useCallback(async () => {
     try {
@@ -81,7 +78,7 @@ export function useDebugDiagnostics() {
     }
   }, []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session is read at once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker is read at once
   useEffect(() => {
     void refresh();
     const timer = timers.setInterval(() => void refresh(), REFRESH_EVERY_MS);

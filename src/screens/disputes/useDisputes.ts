@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLivePages } from '@/hooks/useLivePages';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useHasToken } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { alertService } from '@/services/feedback/alertService';
 import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
@@ -11,12 +12,8 @@ const NOT_GIVEN_UP = { title: 'A apărut o eroare', message: 'Contestația nu a 
 
 /** The office's disputes, and those that wait on the phone. */
 export function useDisputes() {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const list = useLivePages<DisputeRow>(
-    'disputes:listForSessionPage',
-    sessionToken ? { sessionToken } : null,
-    PAGE_SIZE,
-  );
+  const { session: worker } = useWorkerSession();
+  const list = useLivePages<DisputeRow>('disputes:listForSessionPage', {}, PAGE_SIZE);
   const [queued, setQueued] = useState<PendingSubmission<'dispute'>[] | 'unreadable'>([]);
   useEffect(() => {
     const read = () => void pendingSubmissionsService.list('dispute').then(setQueued, () => setQueued('unreadable'));
@@ -25,10 +22,10 @@ export function useDisputes() {
   }, []);
 
   const items = queued === 'unreadable' ? [] : queued;
-  const own = items.filter(({ owner }) => isSameOwner(owner, { companyId, workerId }));
+  const own = items.filter(({ owner }) => isSameOwner(owner, worker));
   const refused = own.filter(pendingSubmissionsService.wasRefused);
   return {
-    isSignedIn: Boolean(sessionToken),
+    isSignedIn: useHasToken(),
     list,
     isQueueUnreadable: queued === 'unreadable',
     waitingCount: own.length - refused.length,

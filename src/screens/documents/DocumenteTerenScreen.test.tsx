@@ -2,6 +2,8 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
+import { retrySavedWorkerDocumentConfirmation } from '@/services/mobileAgent/bridge';
+import { useAuthStore } from '@/store/authStore';
 import { DocumenteTerenScreen } from './DocumenteTerenScreen';
 
 jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: () => ({}) }));
@@ -43,6 +45,14 @@ async function outwaitTheServer(): Promise<void> {
   await act(() => phone.time.advance(30_000));
 }
 
+async function drawSignature(): Promise<void> {
+  const pad = await screen.findByTestId('document-signature');
+  fireEvent(pad, 'responderGrant', { nativeEvent: { locationX: 0, locationY: 0 } });
+  fireEvent(pad, 'responderMove', { nativeEvent: { locationX: 1, locationY: 1 } });
+  fireEvent(pad, 'responderRelease');
+  fireEvent.press(screen.getByRole('checkbox'));
+}
+
 beforeEach(() => {
   [isSilent, unanswered] = [false, 0];
 });
@@ -68,6 +78,21 @@ test('more signed documents join the list once each, also after a page that got 
   expect(screen.queryByText('Mai multe documente')).toBeNull();
 });
 
+test('a signature stays when the session is renewed before the tap or after it, and goes out under the new token', async () => {
+  await showSignedIn(<DocumenteTerenScreen />);
+  await drawSignature();
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  fireEvent.press(screen.getByRole('button', { name: 'Confirmă documentul' }));
+  act(() => useAuthStore.setState({ sessionToken: 'renewed again' }));
+  await waitFor(() => expect(unanswered).toBe(1));
+  const sent = { signIntentId: FORM.signIntentId, sessionToken: 'renewed again' };
+  expect(convex.mutation).toHaveBeenCalledWith('forms:signWorkerDocumentForSession', expect.objectContaining(sent));
+  screen.unmount();
+  const refusal = Object.assign(new Error('refused'), { data: { code: 'sign_intent_not_pending' } });
+  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  await retrySavedWorkerDocumentConfirmation().catch(() => undefined);
+});
+
 test('a silent server ends the wait for the list, and leaves a signature waiting on the phone', async () => {
   isSilent = true;
   await showSignedIn(<DocumenteTerenScreen />);
@@ -76,11 +101,7 @@ test('a silent server ends the wait for the list, and leaves a signature waiting
 
   isSilent = false;
   await press('Încearcă din nou');
-  const pad = await screen.findByTestId('document-signature');
-  fireEvent(pad, 'responderGrant', { nativeEvent: { locationX: 0, locationY: 0 } });
-  fireEvent(pad, 'responderMove', { nativeEvent: { locationX: 1, locationY: 1 } });
-  fireEvent(pad, 'responderRelease');
-  fireEvent.press(screen.getByRole('checkbox'));
+  await drawSignature();
   fireEvent.press(screen.getByRole('button', { name: 'Confirmă documentul' }));
   await outwaitTheServer();
   await screen.findByText(/^Nu avem încă o confirmare de la server/);

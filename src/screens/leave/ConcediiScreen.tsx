@@ -1,4 +1,3 @@
-import { Redirect } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard, KeyboardAvoidingView, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -6,10 +5,9 @@ import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
+import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
-import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
 import { LeaveBalance } from './LeaveBalance';
 import { LeaveForm } from './LeaveForm';
 import { LeaveNotices } from './LeaveNotices';
@@ -17,10 +15,11 @@ import { LeaveRequests } from './LeaveRequests';
 import { useLeaveScreen } from './useLeaveScreen';
 
 export function ConcediiScreen() {
-  const isLoading = useAuthStore((session) => session.isLoading);
-  const sessionKey = useAuthStore(signInKey);
-  if (isLoading) return null;
-  return sessionKey ? <LeaveQueryBoundary key={sessionKey} /> : <Redirect href="/(auth)/login" />;
+  return (
+    <SignedInRoute>
+      <LeaveQueryBoundary />
+    </SignedInRoute>
+  );
 }
 
 function LeaveQueryBoundary() {

@@ -4,8 +4,7 @@ import { useLeaveDraft } from '@/hooks/leave/useLeaveDraft';
 import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmissions';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   drainPendingSubmissions,
@@ -14,6 +13,7 @@ import {
   sendAtOnce,
 } from '@/services/submissions';
 import { periodOf } from '@/services/submissions/leaveDraftService';
+import { isCompleteOwner } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import type { AbsenceRow, AnnualLeaveBalance, PeriodEnd } from './leaveRules';
@@ -23,18 +23,15 @@ const NO_PERIOD = 'Alege prima și ultima zi, în ordine.';
 
 export type LeaveScreenState = ReturnType<typeof useLeaveScreen>;
 
-/** Lives under one session. `showNotices` brings into view the place where the screen says what has happened. */
+/** Lives as long as its worker is signed in. `showNotices` brings into view the place where the screen says what has happened. */
 export function useLeaveScreen(showNotices: () => void) {
-  const { companyId, workerId, sessionToken } = useSessionOwner();
-  const { isCurrent } = useWorkerSession();
+  const { session: worker, isCurrent } = useWorkerSession();
+  const { companyId, workerId } = worker;
   const draft = useLeaveDraft(companyId, workerId);
   const queued = usePendingLeaveSubmissions(companyId, workerId);
   const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));
-  const balance = useLiveQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', {
-    sessionToken,
-    year,
-  });
-  const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', { sessionToken }, PAGE_SIZE);
+  const balance = useWorkerQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', { year });
+  const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', {}, PAGE_SIZE);
 
   const [message, setMessage] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -81,7 +78,7 @@ export function useLeaveScreen(showNotices: () => void) {
 
   async function withdraw(row: AbsenceRow): Promise<void> {
     setConfirmingId(null);
-    if (!companyId || !workerId || !isCurrent() || !canWithdraw(row)) return;
+    if (!isCompleteOwner(worker) || !isCurrent() || !canWithdraw(row)) return;
     const { _id: absenceId, revision: expectedRevision, type, startDate, endDate } = row;
     setSavingIds((ids) => [...ids, absenceId]);
     setMessage(null);
@@ -89,7 +86,7 @@ export function useLeaveScreen(showNotices: () => void) {
       const item = await pendingSubmissionsService.enqueue(
         'leave_withdrawal',
         { absenceId, expectedRevision },
-        { companyId, workerId },
+        { companyId: worker.companyId, workerId: worker.workerId },
         { type, startDate, endDate },
       );
       void sendAtOnce(item);

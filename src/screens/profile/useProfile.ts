@@ -3,7 +3,7 @@ import { useOfflineMapStatus } from '@/hooks/sites/useOfflineMapStatus';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNiche } from '@/hooks/useNiche';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { changeLanguage, type Language, useMobileCopy } from '@/i18n';
 import { getUiSoundsEnabled, hapticService, setUiSoundsEnabled } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
@@ -17,7 +17,7 @@ export function useProfile() {
   const { copy } = useMobileCopy();
   const user = useAuthStore((session) => session.user);
   const { worker } = useNiche();
-  const enabled = isRealWorker(useSessionOwner().workerId);
+  const enabled = isRealWorker(useWorkerSession().session.workerId);
   const { myStats, status, isLoading } = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
   const maps = useOfflineMapStatus({ enabled });
   const isOnline = usePhoneIsOnline();

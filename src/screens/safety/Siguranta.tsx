@@ -7,7 +7,7 @@ import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { FieldPage } from '../fieldWork/FieldPage';
@@ -20,17 +20,15 @@ import { useMySafety } from './useMySafety';
 export function Siguranta() {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
-  const { sessionToken } = useSessionOwner();
+  const { key } = useWorkerSession();
   return (
     <FieldPage header={<ScreenHeader title={copy('Siguranța mea')} />}>
       <View style={fieldLayout.group}>
         <FontScaleText style={type.muted}>{t('workerScreens.safetySubtitle')}</FontScaleText>
         <AuroraRule />
       </View>
-      {sessionToken ? (
-        <SafetyQueryBoundary key={sessionToken}>
-          {(retry) => <SafetyContent retry={retry} sessionToken={sessionToken} />}
-        </SafetyQueryBoundary>
+      {key ? (
+        <SafetyQueryBoundary key={key}>{(retry) => <SafetyContent retry={retry} />}</SafetyQueryBoundary>
       ) : (
         <CopyText style={type.body}>Autentifică-te pentru a vedea propriile înregistrări SSM și EIP.</CopyText>
       )}
@@ -38,8 +36,8 @@ export function Siguranta() {
   );
 }
 
-function SafetyContent({ sessionToken, retry }: { sessionToken: string; retry(): void }) {
-  const safety = useMySafety(sessionToken);
+function SafetyContent({ retry }: { retry(): void }) {
+  const safety = useMySafety();
   const isOnline = usePhoneIsOnline();
   if (safety.hasFailed) return <SafetyFailure retry={retry} />;
   return (

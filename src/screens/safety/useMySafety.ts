@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import type { WorkerSafetyRecords } from './safetyRecords';
@@ -14,14 +14,14 @@ function withoutSites({ isLoading, status }: { isLoading: boolean; status: strin
     : 'Locațiile atribuite nu au putut fi verificate. Revino după reconectare.';
 }
 
-export function useMySafety(sessionToken: string) {
+export function useMySafety() {
   const session = useMobileSessionBootstrap({ projectLimit: 100 });
   const isOnline = usePhoneIsOnline();
   const section = session.bootstrap?.projects;
   const sites = section?.source === 'assigned' ? session.myProjects : [];
   const [chosenId, choose] = useState<string>();
   const projectId = chosenId ?? sites[0]?._id;
-  const { answer, error } = useLiveQuery<WorkerSafetyRecords>('ssm:getMySafetyForSession', { sessionToken, projectId });
+  const { answer, error } = useWorkerQuery<WorkerSafetyRecords>('ssm:getMySafetyForSession', { projectId });
   return {
     hasFailed: (error ?? session.error) !== undefined,
     isConnected: useBackendConnected(),

@@ -1,8 +1,7 @@
+import { callAs } from '@/services/foundation/callAs';
 import { networkLoss, readCallFailure } from '@/services/foundation/callFailure';
-import { convex } from '@/services/foundation/convex';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { useAuthStore } from '@/store/authStore';
-import { maySend } from '@/store/signedIn';
+import { captureSession, maySend } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { withTimeLimit } from '@/utils/timeLimit';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
@@ -26,8 +25,7 @@ export async function sendToOffice(item: OfficeSubmission): Promise<void> {
   if (!(await phoneIsOnline())) throw networkLoss('offline', 'ENETDOWN');
   if (!maySendSubmission(item)) throw new Error('no_session');
   const { name, idField } = MUTATIONS[item.type];
-  const { sessionToken } = useAuthStore.getState();
-  const call = convex.mutation(name, { ...item.payload, [idField]: item.id, sessionToken });
+  const call = callAs(captureSession(), name, { ...item.payload, [idField]: item.id });
   // A call that nobody answers would hold up all that is queued behind it. Should it arrive after all, it counts once.
   const silence = () => networkLoss('submission_timeout', 'ETIMEDOUT');
   const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, silence).catch((error) => {
