@@ -1,6 +1,6 @@
 import { keyValue } from '#platform/keyValue';
-import { convex } from '@/services/foundation/convex';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { askForBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { type CapturedSession, captureSession, readSignedInWorker } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, recordsOf } from '@/utils/plainData';
@@ -67,10 +67,8 @@ async function keepDutyEnded(session: CapturedSession, privacyPolicy: Attendance
 
 async function refresh(): Promise<SiteRefreshOutcome> {
   const session = captureSession();
-  const sessionToken = session.token();
-  if (!sessionToken) return 'skipped_no_session';
-  const question = { sessionToken, projectLimit: 50, recentEntryLimit: 1 };
-  const call = convex.query('mobileSessionBootstrap:getMobileSessionBootstrapV2', question);
+  if (session.token() === null) return 'skipped_no_session';
+  const call = askForBootstrap(session, { projectLimit: 50, recentEntryLimit: 1 });
   const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, 'site_refresh_timeout');
   const projects = projectsOf(answer);
   if (!projects) return 'skipped_unavailable';

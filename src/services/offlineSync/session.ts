@@ -36,11 +36,6 @@ export function getAuthenticatedSessionGeneration(engine: OfflineSyncService): n
   return engine.resolveCriticalTelemetryContext().sessionGeneration ?? null;
 }
 
-/** The token that goes with the owner at this very moment. Read both together, before each row that is sent. */
-export function readSessionToken(): string | null {
-  return attempt(captureSession)?.token() ?? null;
-}
-
 export function hasUsableServerSession(): boolean {
   return attempt(() => hasUsableSession()) ?? false;
 }

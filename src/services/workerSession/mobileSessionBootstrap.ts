@@ -1,5 +1,8 @@
-import type { BackendArguments } from '@/services/foundation/convex';
+import { withTokenOf } from '@/services/foundation/callAs';
+import { isSessionError } from '@/services/foundation/callFailure';
+import { type BackendArguments, convex } from '@/services/foundation/convex';
 import type { AuthUser } from '@/store/authStore';
+import type { CapturedSession } from '@/store/signedIn';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import type { HoursCompleteness, ServerDailyHours } from '@/utils/workerWeekStats';
 import type { MobileSessionBootstrapV2 } from './mobileSessionBootstrapCache';
@@ -166,3 +169,20 @@ const ENDED_SESSION: readonly unknown[] = ['invalid_session', 'expired', 'revoke
 
 /** Whether the bootstrap's status says that the session lets the phone read nothing more. */
 export const isEndedSessionStatus = (status: unknown): boolean => ENDED_SESSION.includes(status);
+
+/** Null once the session has ended. This function alone tells of that by its answer, and not by a failure. */
+export async function askForBootstrap(
+  session: CapturedSession,
+  question: BackendArguments,
+): Promise<MobileSessionBootstrap | null> {
+  try {
+    return await withTokenOf(session, async (sessionToken) => {
+      const answer = await convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, { sessionToken, ...question });
+      if (isEndedSessionStatus(answer?.status)) throw new Error('invalid_session');
+      return answer;
+    });
+  } catch (error) {
+    if (isSessionError(error)) return null;
+    throw error;
+  }
+}

@@ -1,11 +1,5 @@
-import { withTokenOf } from '@/services/foundation/callAs';
-import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
-import {
-  BOOTSTRAP_QUERY,
-  isEndedSessionStatus,
-  type MobileSessionBootstrap,
-} from '@/services/workerSession/mobileSessionBootstrap';
+import { askForBootstrap, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import {
   bootstrapCacheKey,
   clearBootstrapCache,
@@ -34,7 +28,8 @@ export async function fetchBootstrap(
   const knownRevisions = getBootstrapKnownRevisions(key);
   let answer: MobileSessionBootstrap | null = null;
   try {
-    answer = await ask(session, { projectLimit, recentEntryLimit, ...(knownRevisions && { knownRevisions }) });
+    const question = { projectLimit, recentEntryLimit, ...(knownRevisions && { knownRevisions }) };
+    answer = await withTimeout(askForBootstrap(session, question));
     if (!isRecord(answer) || !session.isCurrent()) return null;
     const resolved = resolveBootstrapSections(key, answer);
     rememberBootstrapSections(key, resolved);
@@ -45,16 +40,6 @@ export async function fetchBootstrap(
     clearBootstrapCache(key);
     return answer;
   }
-}
-
-/** This function alone tells of an ended session by its answer. */
-function ask(session: CapturedSession, question: BackendArguments): Promise<MobileSessionBootstrap | null> {
-  return withTokenOf(session, async (sessionToken) => {
-    const call = convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, { sessionToken, ...question });
-    const answer = await withTimeout(call);
-    if (isEndedSessionStatus(answer?.status)) throw new Error('invalid_session');
-    return answer;
-  });
 }
 
 function reportFailedQuery(engine: OfflineSyncService, error: unknown): void {

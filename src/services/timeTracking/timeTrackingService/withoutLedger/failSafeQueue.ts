@@ -1,5 +1,5 @@
 import { offlineDb } from '@/database/asyncStorageDb';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
@@ -8,8 +8,8 @@ import type { FallbackStepId } from '@/services/foundation/reliability/retryPoli
 import type { ReliabilityEvent } from '@/services/foundation/reliability/vocabulary';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { isUsableConvexTimeEntryId } from '@/services/offlineSync/serverTimeEntries';
-import { readSessionToken, resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { maySend } from '@/store/signedIn';
+import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
+import { captureSession, maySend } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getRomaniaDayStart } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -162,16 +162,16 @@ async function checkOutDirectly(
     throw new Error('SYNC_CONFLICT: missing convex id for direct checkout');
   }
   // Somebody else may have signed in since he tapped.
-  const sessionToken = maySend({ companyId, workerId }, { evenWhenEnded: true }) ? readSessionToken() : null;
-  if (!sessionToken) throw new Error('SYNC_SESSION_EXPIRED');
+  const session = captureSession();
+  if (!maySend({ companyId, workerId }, { evenWhenEnded: true })) throw new Error('SYNC_SESSION_EXPIRED');
   await persistLocalCheckOutSnapshot(request, operationId, { status: 'pending', synced: 0 });
-  const call = convex.mutation(
+  const call = callAs(
+    session,
     'timeEntries:checkOut',
     dropUndefined({
       id: serverEntryId,
       location: location || undefined,
       notes: notes || undefined,
-      sessionToken,
       checkOutTime,
       operationId,
       idempotencyKey: operationId,
