@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
 import { convex } from '@/services/foundation/convex';
+import { useAuthStore } from '@/store/authStore';
 import { showSignedIn } from '../testing';
 import { LucrareMaterialsBlock } from './LucrareMaterialsBlock';
 
@@ -32,6 +33,8 @@ test('a task shows its own material, and never that of the task before, also wit
   for (const text of ['Respinsă: avem', 'Am folosit 2,5 saci var', 'Așteaptă stoc: lipsesc 0,5 saci']) {
     screen.getByText(text);
   }
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  screen.getByText('Respinsă: avem');
   await turnTo('tavan');
   await screen.findByText('Nimic cerut sau folosit încă pentru lucrarea asta.');
   await turnTo('zid');

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
+import { type ComponentType, isValidElement } from 'react';
 import { camera, type Photo } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
@@ -44,6 +45,9 @@ const PATIENCE = { timeout: 10_000 };
 const sees = (text: string) => screen.findByText(text, {}, PATIENCE);
 const type = async (label: string, text: string) =>
   fireEvent.changeText(await screen.findByLabelText(label, {}, PATIENCE), text);
+/** As the server does daily, at any moment. It takes the old token no more. */
+const renewToken = () => useAuthStore.setState({ sessionToken: 'renewed' });
+const drawn = () => JSON.stringify(screen.toJSON(), (_, value) => (isValidElement(value) ? null : value));
 const signInAnother = () => act(() => useAuthStore.setState({ workerId: 'another', sessionToken: 'another' }));
 
 let subjects: [FieldSubjectType, string, object, string?][];
@@ -151,6 +155,7 @@ test('a page that stood open all day reports the day’s hours, not those of the
     act(async () => {
       phone.application.setState('background');
       phone.application.setState('active');
+      renewToken();
     });
   query.mockRejectedValue(new Error('no_internet'));
   // As after a photo.
@@ -165,6 +170,54 @@ test('a page that stood open all day reports the day’s hours, not those of the
   query.mockResolvedValue(hours(480));
   await comeBack();
   await screen.findByDisplayValue('8:00', {}, PATIENCE);
+});
+
+test.each<[string, ComponentType, object, string]>([
+  ['a task', TerenDetaliuScreen, { subjectType: 'task', subjectId: 'zid' }, 'Observație sau blocaj'],
+  ['a machine', TerenDetaliuScreen, { subjectType: 'equipment', subjectId: 'm' }, 'Observație opțională'],
+  ['a problem', TerenDetaliuScreen, { subjectType: 'issue', subjectId: 'gol' }, 'Ce ai făcut ca să o rezolvi?'],
+  ['a new problem', TerenProblemaScreen, {}, 'Titlu scurt'],
+  ['the list', TerenScreen, {}, 'Caută în lucrări și cereri'],
+])('a renewed token changes nothing that is seen or typed on %s, not for a moment', async (_, Page, params, field) => {
+  subjects.push(
+    ['equipment', 'm', { custodyState: 'held' }],
+    ['issue', 'gol', { status: 'reported', ownedByYou: true }],
+  );
+  jest.mocked(useLocalSearchParams).mockReturnValue(params as never);
+  await showSignedIn(<Page />);
+  await type(field, 'zid');
+  await act(async () => undefined);
+  const before = drawn();
+  expect(before).toContain('"zid"');
+  act(renewToken);
+  expect(drawn()).toBe(before);
+  await act(async () => undefined);
+  expect(drawn()).toBe(before);
+});
+
+test('a photo and a problem whose token is renewed on their way arrive with the new one', async () => {
+  jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
+  jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {
+    renewToken();
+    return { uri: 'file:///zid.jpg' } as Photo;
+  });
+  const call = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  await showDetail('task', 'zid');
+  await press('Fă o poză');
+  await waitFor(() => expect(call).toHaveBeenCalled(), PATIENCE);
+  expect(call.mock.calls[0]![1]).toMatchObject({ taskId: 'zid', sessionToken: 'renewed' });
+
+  screen.unmount();
+  await showSignedIn(<TerenProblemaScreen />);
+  await type('Titlu scurt', 'Gol');
+  await type('Ce s-a întâmplat?', 'Fără plasă');
+  agent.getMobileAgentRelease1VerifiedEvidence.mockImplementationOnce(async () => {
+    renewToken();
+    return { capturedAt: 1, locationState: 'unavailable', mockState: 'unknown' };
+  });
+  await press('Salvează problema');
+  await sees('Salvată pe telefon');
+  expect(recorded()).toMatchObject([{ payload: { title: 'Gol' } }]);
 });
 
 test('hours typed into the sheet before the context comes are the ones that are sent', async () => {

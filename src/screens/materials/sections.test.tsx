@@ -1,20 +1,32 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { camera, type Photo } from '#platform/camera';
+import { files } from '#platform/files';
+import { type HttpResponse, http } from '#platform/http';
 import { press, showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import type { MyRequestRow } from '@/services/materials/myMaterials';
+import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
+import { MaterialeScreen } from './MaterialeScreen';
 import { MyRequestsSection } from './mine/MyRequestsSection';
 
-jest.mock('expo-router', () => ({ router: {} }));
+jest.mock('expo-router', () => ({ router: { setParams: jest.fn() }, useLocalSearchParams: () => ({}) }));
+jest.mock('@/services/mobileAgent/bridge', () => ({
+  handleMobileAgentRelease1Wake: async () => undefined,
+  listMobileAgentRelease1FieldActions: async () => [],
+  subscribeMobileAgentTaskTransitions: () => () => undefined,
+}));
 
 const sees = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 10_000 });
 const refusal = (code: string) => Object.assign(new Error('Uncaught'), { data: { code } });
+
+const renewToken = () => useAuthStore.setState({ sessionToken: 'renewed' });
 
 function promise<T>() {
   let settle!: { resolve(value: T): void; reject(error: Error): void };
@@ -68,6 +80,37 @@ describe('site deliveries', () => {
   };
   const photograph = () => begin('Fotografiază avizul');
   const isPhotographed = () => screen.queryByText(/Avizul e fotografiat/) !== null;
+
+  test('what he has counted and photographed stays when the server renews his token behind the camera', async () => {
+    phone.permissions.set('camera', 'granted');
+    const photoUri = `${files.cacheDirectory()}aviz.jpg`;
+    await files.writeText(photoUri, 'photo');
+    jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {
+      act(renewToken);
+      return { uri: photoUri } as Photo;
+    });
+    jest.spyOn(http, 'request').mockResolvedValue({ ok: true, text: '{"storageId":"aviz"}' } as HttpResponse);
+    const silent = { onUpdate: () => () => undefined, localQueryResult: () => undefined };
+    jest.spyOn(convex, 'watchQuery').mockReturnValue(silent);
+    jest.spyOn(convex, 'query').mockResolvedValue(deliveries);
+    const call = jest.spyOn(convex, 'mutation').mockImplementation(async (name) => {
+      if (name.endsWith('UploadUrlForSession')) return 'https://storage' as never;
+      return { receipt: { receiptStatus: 'success', committed: 1 } } as never;
+    });
+    screen.unmount();
+    await showSignedIn(<MaterialeScreen />);
+    await open('Nord');
+    fireEvent.changeText(quantity(), '2');
+    await photograph();
+    await sees(/Avizul e fotografiat/);
+    expect(quantity()).toHaveProp('value', '2');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(call.mock.lastCall![1]).toMatchObject({
+      ...{ sessionToken: 'renewed', invoicePhotoStorageId: 'aviz' },
+      itemReceipts: [{ quantityReceived: 2 }],
+    });
+  });
 
   test("one supplier's photo never gets onto another's receipt, nor does its failure", async () => {
     const [first, second] = [promise<string>(), promise<string>()];
@@ -372,11 +415,13 @@ test('what waits for approval comes with the connection and with each refresh', 
   await sees('De aprobat · 2');
 });
 
-test('a refused history says why, and never that there are no requests; a retry asks anew', async () => {
+test('a refused history says why, and never that there are no requests; a retry asks anew, and so does a renewed session', async () => {
+  const refused = (code: string) => () => {
+    throw refusal(code);
+  };
   const answers: (() => unknown)[] = [
-    () => {
-      throw refusal('material_history_scope_partial');
-    },
+    refused('material_history_scope_partial'),
+    refused('material_history_session_required'),
     () => ({ page: [], isDone: true, continueCursor: '' }),
   ];
   jest.spyOn(convex, 'watchQuery').mockImplementation(() => {
@@ -394,5 +439,7 @@ test('a refused history says why, and never that there are no requests; a retry 
   await sees('Lista nu poate fi încărcată complet');
   expect(screen.queryByText('Nicio cerere accesibilă')).toBeNull();
   await press('Încearcă din nou');
+  await sees('Intră din nou în cont');
+  act(renewToken);
   await sees('Nicio cerere accesibilă');
 });

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { NavigationContext } from 'expo-router/react-navigation';
+import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
@@ -46,6 +47,23 @@ const become = (owner: typeof BOGDAN, role: string, known = {}) =>
     signInAs(owner);
     useAuthStore.setState(({ user }) => ({ user: { ...user, role, ...known } as AuthState['user'] }));
   });
+
+/** A screen that another one may cover. */
+function navigation() {
+  let isFocused = true;
+  const addListener = jest.fn((_event, _listener: () => void) => jest.fn());
+  const value = { isFocused: () => isFocused, addListener } as never;
+  return {
+    inNavigation: (screens: ReactNode) => (
+      <NavigationContext.Provider value={value}>{screens}</NavigationContext.Provider>
+    ),
+    focus: (isNow: boolean) =>
+      act(async () => {
+        isFocused = isNow;
+        for (const [, listener] of addListener.mock.calls) listener();
+      }),
+  };
+}
 
 beforeEach(async () => {
   await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
@@ -109,6 +127,33 @@ test('a form comes back with the picture that was taken behind a kill, and never
   expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
 });
 
+test('what is typed, and what home tells of waiting quantities, follow the chief when his token is renewed', async () => {
+  for (const { open } of gates.values()) open();
+  const { inNavigation, focus } = navigation();
+  await showSignedIn(
+    inNavigation(
+      <>
+        <QuantitiesHomeDoor />
+        <CantitatiScreen />
+      </>,
+    ),
+  );
+  await become(BOGDAN, 'sef_santier');
+  fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
+  await press('01 Zid la Școală');
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
+  const silent = { onUpdate: () => () => undefined, localQueryResult: () => undefined };
+  jest.spyOn(convex, 'watchQuery').mockReturnValue(silent);
+  await focus(false);
+  await act(async () => useAuthStore.setState({ sessionToken: 'renewed' }));
+  expect(screen.getByRole('radio', { name: 'Șantierul Școală' })).toBeChecked();
+  expect(screen.getByLabelText('Cantitatea în mc')).toHaveProp('value', '2,5');
+
+  await saveQuantityOnPhone(pouredConcrete({ projectId: 'Bloc' }));
+  await focus(true);
+  await screen.findByText('1 cantitate așteaptă să plece');
+});
+
 describe('a form that was begun', () => {
   const line = { lineCode: '01', description: 'Zid la Pod', chapterName: '', unit: 'mc', unitMultiplier: 1 };
   const begun = { ...emptyForm(), siteId: 'Bloc', line: line as DevizLine, text: '2,5', note: 'Axa B' };
@@ -129,21 +174,8 @@ describe('a form that was begun', () => {
 
   test('is empty when the chief comes back to it after he has saved it on a second screen', async () => {
     await quantityDrafts.save(BOGDAN, begun);
-    const navigation = {
-      isFocused: () => isFocused,
-      addListener: jest.fn((_event, _listener: () => void) => jest.fn()),
-    };
-    let isFocused = true;
-    const focus = (isNow: boolean) =>
-      act(async () => {
-        isFocused = isNow;
-        for (const [, listener] of navigation.addListener.mock.calls) listener();
-      });
-    await showSignedIn(
-      <NavigationContext.Provider value={navigation as never}>
-        <CantitatiScreen />
-      </NavigationContext.Provider>,
-    );
+    const { inNavigation, focus } = navigation();
+    await showSignedIn(inNavigation(<CantitatiScreen />));
     await become(BOGDAN, 'sef_santier');
     await screen.findByDisplayValue('2,5');
     await focus(false);

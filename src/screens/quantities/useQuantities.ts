@@ -241,10 +241,7 @@ function useSites() {
   const { myProjects, isLoading } = useMobileSessionBootstrap({ projectLimit: 50 });
   const kept = useKeptSites();
   const listed = useMemo(() => sitesOf(myProjects), [myProjects]);
-  const [sites, setSites] = useState(listed);
-  // A renewed session is asked for its sites anew, and what is typed must not lose its site meanwhile.
-  if (!isLoading && sites !== listed) setSites(listed);
-  return { sites: isLoading && sites.length === 0 ? sitesOf(kept) : sites, isLoading };
+  return { sites: isLoading ? sitesOf(kept) : listed, isLoading };
 }
 
 /** What the phone and the server know of one site. What is answered for an earlier one is dropped. */

@@ -38,7 +38,10 @@ test('a command that the server has refused can be given up, and the machine tak
   await act(async () => void (await panel.current.giveUp(pending)));
   expect(panel.current).toMatchObject({ pending: null, isRefused: false });
 
+  act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
+  expect(panel.current).toMatchObject({ form: { note: 'Frâna nu ține' }, read: { state: 'ready' } });
   send.mockResolvedValueOnce({ id: 'done', replayed: false });
   await act(async () => panel.current.submit('defect'));
   await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
+  expect(send.mock.lastCall![1]).toMatchObject({ reason: 'Frâna nu ține', sessionToken: 'renewed' });
 });
