@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { SessionLeft } from '@/services/foundation/callAs';
 import { lucrarePhotoMime } from './lucrarePhoto';
 import {
   createConfirmedNetworkLossMonitor,
@@ -70,6 +71,12 @@ describe('a change of a task', () => {
     await expect(saved.result).resolves.toEqual({ status: 'saved_local' });
     expect(saved.endCall.mock.calls).toEqual([['e', 'unanswered']]);
     await expect(run(unanswered, false).result).rejects.toThrow('The Internet connection appears to be offline');
+  });
+
+  test('waits for its worker when a colleague has signed in before it could be sent', async () => {
+    const { result, endCall } = run(() => Promise.reject(new SessionLeft()));
+    await expect(result).resolves.toEqual({ status: 'saved_local' });
+    expect(endCall.mock.calls).toEqual([['e', 'unanswered']]);
   });
 
   test('is not queued when the backend refuses it', async () => {
