@@ -1,4 +1,5 @@
-import { inferSyncTelemetryErrorCode, isRateLimitError, isSessionError, MutationTimeoutError } from './errors';
+import { isSessionError } from '@/services/foundation/callFailure';
+import { inferSyncTelemetryErrorCode, isRateLimitError, MutationTimeoutError } from './errors';
 import {
   isUsableConvexTimeEntryId,
   normalizeLocationString,

@@ -1,8 +1,6 @@
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractSyncErrorMessage } from './syncErrors';
 
-export { isSessionError } from '@/services/foundation/callFailure';
-
 /** The check-out cannot go yet: the server does not know the check-in that it closes. */
 export class CheckOutRetryError extends Error {
   constructor(detail: string) {

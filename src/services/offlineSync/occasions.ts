@@ -1,7 +1,7 @@
 import { crypto } from '#platform/crypto';
+import { isSessionError } from '@/services/foundation/callFailure';
 import { isWaitOver } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
-import { isSessionError } from './errors';
 import type { OfflineSyncService } from './offlineSyncService';
 import { messageOf } from './reporting';
 import { SYNC_LOCK_TIMEOUT_MS } from './syncLock';

@@ -1,6 +1,6 @@
-import { ENDED_SESSION_CODES } from '@/services/foundation/callFailure';
+import { ENDED_SESSION_CODES, isSessionError } from '@/services/foundation/callFailure';
 import { trimmedOrNull } from '@/utils/plainData';
-import { extractStructuredSyncErrorCode, isSessionError } from './errors';
+import { extractStructuredSyncErrorCode } from './errors';
 import { extractCheckInConflictInfo, extractSyncErrorMessage } from './syncErrors';
 
 /** What it means for an operation that the server did not book it. */

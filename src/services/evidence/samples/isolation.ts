@@ -2,7 +2,8 @@ import {
   extractSampleRejectVerdict,
   type SampleRejectVerdict,
 } from '@/services/attendanceCore/payloads/sampleRejectVerdict';
-import { EvidencePassStopped, isSessionError } from '@/services/offlineSync/errors';
+import { isSessionError } from '@/services/foundation/callFailure';
+import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
 import { errorText } from '@/utils/errorText';

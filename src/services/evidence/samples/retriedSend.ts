@@ -3,7 +3,8 @@ import {
   extractSampleRejectVerdict,
   isTerminalSampleReject,
 } from '@/services/attendanceCore/payloads/sampleRejectVerdict';
-import { EvidencePassStopped, isSessionError } from '@/services/offlineSync/errors';
+import { isSessionError } from '@/services/foundation/callFailure';
+import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import { errorText } from '@/utils/errorText';
 import { isSensorPrivacyHold } from '../failures';
 import type { EvidenceSendPass } from '../sendPass';

@@ -1,9 +1,10 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
 import { callAs, withTokenOf } from '@/services/foundation/callAs';
+import { isSessionError } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
-import { isSessionError, MutationTimeoutError, UnansweredError } from '../errors';
+import { MutationTimeoutError, UnansweredError } from '../errors';
 import type { OfflineSyncService } from '../offlineSyncService';
 import {
   type AttendanceReceiptOperation,

@@ -1,4 +1,5 @@
-import { extractStructuredSyncErrorCode, isRateLimitError, isSessionError } from '../../errors';
+import { isSessionError } from '@/services/foundation/callFailure';
+import { extractStructuredSyncErrorCode, isRateLimitError } from '../../errors';
 import { CUTOVER_CODES } from '../../serverAnswers';
 import { extractCheckInConflictInfo, extractSyncErrorMessage } from '../../syncErrors';
 
