@@ -32,6 +32,8 @@ export function useLivePages<Row>(
     return () => {
       pages.current = null;
       asked.stop();
+      // Whoever asks again is to hear the server, not this failure.
+      setLatest((last) => (last?.state.error ? null : last));
     };
   }, [question, sessionToken, pageSize, rowsShown]);
 

@@ -44,10 +44,15 @@ function codeOf(cause: unknown): string {
 }
 
 function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
-  const [tries, setTries] = useState(0);
-  const args = isAsked ? { monthKey } : null;
+  const [failure, setFailure] = useState<string | null>(null);
+  // Whoever comes back to the screen asks again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure is that of one question
+  useEffect(() => () => setFailure(null), [monthKey, isAsked]);
+
+  // After a failure neither query is followed: a retry then asks the server, not the client's memory of its refusal.
+  const args = isAsked && !failure ? { monthKey } : null;
   const pages = useLivePages<ServerMonthEntry>('secureTimeEntries:getMyMonthEntriesPageForSession', args, PAGE_SIZE);
-  const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args, tries);
+  const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args);
 
   const cause = pages.error?.cause ?? payroll.error;
   const latestCause = useLatest(cause);
@@ -57,11 +62,11 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
     attempt(() =>
       errorReportingService.captureException(latestCause.current as Error, { source: 'WorkerCalendarServer' }),
     );
+    setFailure(codeOf(latestCause.current));
   }, [isRefused, latestCause]);
 
-  const refusal = isRefused ? codeOf(cause) : null;
-  const error = isAsked ? refusal : SESSION_REQUIRED;
-  const { rows, isLoading, isLoadingMore, hasMore, loadMore, retry: restartPages } = pages;
+  const error = isAsked ? (failure ?? (isRefused ? codeOf(cause) : null)) : SESSION_REQUIRED;
+  const { rows, isLoading, isLoadingMore, hasMore, loadMore } = pages;
   return useMemo(() => {
     const loading = !error && (isLoading || payroll.answer === undefined);
     return {
@@ -72,10 +77,7 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
       loadingMore: !error && isLoadingMore,
       error,
       loadMore,
-      retry() {
-        restartPages();
-        setTries((count) => count + 1);
-      },
+      retry: () => setFailure(null),
     };
-  }, [error, rows, isLoading, isLoadingMore, hasMore, payroll.answer, loadMore, restartPages]);
+  }, [error, rows, isLoading, isLoadingMore, hasMore, payroll.answer, loadMore]);
 }
