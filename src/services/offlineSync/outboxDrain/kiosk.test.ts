@@ -29,6 +29,17 @@ test('a manager sends what the kiosk recorded, each visit as its worker’s, and
   expect(await listKioskBacklog(engine)).toEqual([]);
 });
 
+test('whoever stands before the kiosk does not read that its manager’s session has expired', async () => {
+  await signIn(MANAGER);
+  await recordVisit({ workerId: ANDREI, checkIn: clock.now() - HOUR, checkOut: null }, { source: 'kiosk' });
+  backend().controls.expireSession({ workerId: MANAGER });
+  const engine = createEngine();
+  const tell = jest.fn();
+  engine.setOnSessionError(tell);
+  await engine.pushOfflineV2Outbox();
+  expect([await statesOf(ANDREI), tell.mock.calls]).toEqual([['blocked_auth'], []]);
+});
+
 test('a site chief sends none of it', async () => {
   await signIn(VASILE);
   await recordDay(1, ANDREI, 'kiosk');

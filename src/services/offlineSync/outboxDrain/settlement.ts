@@ -63,7 +63,8 @@ export async function settleFailure(
       const errorMessage = route.message;
       await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
       await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
-      engine.notifySessionError(drain.session);
+      // Before a kiosk stands anybody, who could sign its manager out there.
+      if (!drain.kioskOnly) engine.notifySessionError(drain.session);
       return false;
     }
     case 'retry': {
