@@ -110,7 +110,8 @@ export function usePermissions() {
   useEffect(() => {
     void checkAllPermissions();
     return appState.subscribe((present) => {
-      if (present === 'active') void checkAllPermissions();
+      // What stands is not taken from under his hands for it.
+      if (present === 'active') void checkAllPermissions({ quiet: true });
     });
   }, [checkAllPermissions]);
 
