@@ -27,7 +27,7 @@ beforeEach(() => {
   enable.mockResolvedValue(true);
   hasLocation.mockResolvedValue(true);
   setTrackingConsent.mockImplementation(async (trackingConsentAccepted: boolean) =>
-    useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted }),
+    useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted, sessionToken: 'renewed meanwhile' }),
   );
   useAuthStore.setState({
     isAuthenticated: true,
@@ -79,10 +79,12 @@ test('a consent withdrawn while the phone was read starts nothing', async () => 
 });
 
 test('what one worker chose does not lead the next one anywhere', async () => {
-  setTrackingConsent.mockImplementation(async () => useAuthStore.setState({ sessionToken: 'of the next worker' }));
-  const result = choice();
-  await act(() => result.current.accept({ hasRead: true }));
-  await act(() => result.current.decline());
+  setTrackingConsent.mockImplementation(async () =>
+    useAuthStore.setState({ workerId: 'ion', user: { ...user, id: 'ion', workerId: 'ion' } }),
+  );
+  const { accept, decline } = choice().current;
+  await act(() => accept({ hasRead: true }));
+  await act(() => decline());
   expect(hasLocation).not.toHaveBeenCalled();
   expect(mockRouter.replace).not.toHaveBeenCalled();
   expect(alert).not.toHaveBeenCalled();
