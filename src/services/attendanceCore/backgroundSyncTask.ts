@@ -17,7 +17,7 @@ export const ATTENDANCE_CORE_SYNC_HEADLESS_TASK = 'AttendanceCoreSyncTask';
 const MAX_NATIVE_ROWS = 25;
 const AGENT_WAKE_LIMIT_MS = 10_000;
 const MEDIA_LIMIT_MS = 20_000;
-const NOTICES_LIMIT_MS = 5000;
+const FOLLOW_UP_LIMIT_MS = 5000;
 
 type PendingWork = Partial<Pick<SyncStatus, 'criticalPendingCount' | 'retryableCriticalPendingCount'>>;
 
@@ -62,7 +62,7 @@ async function deliverInBackground(input?: { workId?: unknown } | null): Promise
     const engine = await startSyncEngine();
     await reconcileMobileAgentFromPeriodicWake().catch(() => undefined);
     const obstacle = await deliver(engine);
-    await refreshNotices().catch(() => undefined);
+    await followUp().catch(() => undefined);
     if (obstacle) await report(workId, obstacle);
     else await reportPendingWork(workId, engine);
     await letMediaFollow().catch(() => undefined);
@@ -88,9 +88,9 @@ async function reconcileMobileAgentFromPeriodicWake(): Promise<void> {
   await answerWithin(attendanceCorePartner('handleMobileAgentRelease1Wake')(), AGENT_WAKE_LIMIT_MS);
 }
 
-/** Also those of a visit that this very run has brought, in hours that it has just heard of. */
-async function refreshNotices(): Promise<void> {
-  await answerWithin(attendanceCorePartner('refreshNoticesInBackground')(), NOTICES_LIMIT_MS);
+/** What follows from a visit that this very run has brought, or from hours that it has just heard of. */
+async function followUp(): Promise<void> {
+  await answerWithin(attendanceCorePartner('followUpInBackground')(), FOLLOW_UP_LIMIT_MS);
 }
 
 /** The end of a sync begins the uploads, and the end of this task may be the end of the process. */

@@ -11,7 +11,7 @@ interface AttendanceCorePartners {
   loadIOSLocalRecovery(): Promise<typeof import('./iosLocalRecovery')>;
   handleMobileAgentRelease1Wake(): Promise<unknown>;
   finishMobileAgentRelease1Media(): Promise<void>;
-  refreshNoticesInBackground(): Promise<unknown>;
+  followUpInBackground(): Promise<unknown>;
 }
 
 export const {

@@ -2,6 +2,7 @@ import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLang
 import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { dismissPastScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
 
@@ -11,7 +12,8 @@ export function connectAttendanceCore(): void {
     loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
-    refreshNoticesInBackground: () => Promise.all([planDutyRemindersInBackground(), dismissPastScheduleAlarms()]),
+    followUpInBackground: () =>
+      Promise.all([planDutyRemindersInBackground(), dismissPastScheduleAlarms(), seamlessTracking.finishDisabling()]),
   }));
   keepCoreInDisplayLanguage();
 }

@@ -149,9 +149,9 @@ export class MasterTrackingService {
    * Ends automatic attendance and all sensing, whoever started it. Never rejects.
    * The collection's stop ends with a sync, for which the caller may not wait: nothing must be left to do after it.
    */
-  async destroy(): Promise<void> {
+  async destroy(options?: { afterVisit?: boolean }): Promise<void> {
     this.isDestroying = true;
-    const isCoreTold = seamlessTracking.disable().catch(ignore);
+    const isCoreTold = seamlessTracking.disable(options).catch(ignore);
     timers.clearInterval(this.lunchTimer);
     const collectionStopped = activityCollectionService.stopCollection().catch(ignore);
     attempt(() => sensorFusionService.stop());

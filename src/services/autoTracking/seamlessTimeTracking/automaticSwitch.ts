@@ -1,8 +1,17 @@
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { createChain } from '@/utils/async';
 
 const STOP_PENDING_KEY = '@seamless_tracking_stop_pending';
+const AT_ONCE = '1';
+const AFTER_VISIT = 'after_visit';
+
+/** A core that does not answer may have one. */
+async function hasOpenVisit(): Promise<boolean> {
+  const projection = await attendanceCoreModule.getUiProjection().catch(() => null);
+  return !projection || mapNativeProjectionToActiveSession(projection) !== null;
+}
 
 function tellCore(command: () => Promise<unknown>): Promise<boolean> {
   return command().then(
@@ -29,18 +38,20 @@ export class AutomaticSwitch {
     });
   }
 
-  turnOff(): Promise<void> {
+  /** Whoever leaves the phone in the middle of a visit has to be seen to leave the site, too. */
+  turnOff({ afterVisit = false } = {}): Promise<void> {
     return this.inTurn(async () => {
-      await keyValue.setItem(STOP_PENDING_KEY, '1').catch(() => undefined);
-      await this.stopCore();
+      const wish = afterVisit ? AFTER_VISIT : AT_ONCE;
+      await this.fulfil(
+        await keyValue.update(STOP_PENDING_KEY, (pending) => (afterVisit && pending) || wish).catch(() => wish),
+      );
     });
   }
 
   /** To be called at every occasion on which the core may be reached again. */
   finishTurningOff(): Promise<void> {
     return this.inTurn(async () => {
-      const isPending = await keyValue.getItem(STOP_PENDING_KEY).catch(() => null);
-      if (isPending) await this.stopCore();
+      await this.fulfil(await keyValue.getItem(STOP_PENDING_KEY).catch(() => null));
     });
   }
 
@@ -51,7 +62,13 @@ export class AutomaticSwitch {
       const served = health?.captureScope;
       const isServed = served?.companyId === worker.companyId && served.workerId === worker.workerId;
       if (served && !isServed) await this.stopCore();
+      // He is back before his visit was over.
+      else await keyValue.update(STOP_PENDING_KEY, (wish) => (wish === AFTER_VISIT ? null : wish)).catch(() => null);
     });
+  }
+
+  private async fulfil(wish: string | null): Promise<void> {
+    if (wish && !(wish === AFTER_VISIT && (await hasOpenVisit()))) await this.stopCore();
   }
 
   private async stopCore(): Promise<void> {

@@ -168,8 +168,8 @@ export class SeamlessTimeTrackingService {
     return this.enable();
   }
 
-  async disable(): Promise<void> {
-    await this.automatic.turnOff();
+  async disable(options?: { afterVisit?: boolean }): Promise<void> {
+    await this.automatic.turnOff(options);
     await this.refreshTrackingHealthStateV2();
   }
 
@@ -182,7 +182,7 @@ export class SeamlessTimeTrackingService {
   followOwner(owner: CompleteSessionOwner | null): void {
     // Who only has to sign in again is still at work.
     if (!owner && useAuthStore.getState().needsReLogin) return;
-    void (owner ? this.automatic.reserveFor(owner) : this.automatic.turnOff());
+    void (owner ? this.automatic.reserveFor(owner) : this.automatic.turnOff({ afterVisit: true }));
   }
 
   /** Tells whether everything needed is granted; it asks the worker for nothing. */

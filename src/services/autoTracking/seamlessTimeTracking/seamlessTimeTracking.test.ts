@@ -191,6 +191,40 @@ describe('with a native core', () => {
       expect(await isWatched()).toBe(false);
     });
 
+    it('in the middle of a visit is watched until that is over, unless he did not want it', async () => {
+      const visit = { workerId: WORKER.workerId, companyId: WORKER.companyId, projectId: SITE_A.id };
+      const come = () => phone.module.submitManualFallback({ action: 'checkin', ...visit });
+      const goesOn = async () => {
+        await settled();
+        return isWatched();
+      };
+      await come();
+      signOut();
+      expect(await goesOn()).toBe(true);
+      await phone.module.submitManualFallback({ action: 'checkout', ...visit });
+      expect(await goesOn()).toBe(false);
+
+      signIn();
+      await seamlessTracking.enable();
+      await come();
+      onBoard.replaced = { disableAuto: () => Promise.reject(new Error('dead object')) };
+      await seamlessTracking.disable();
+      onBoard.replaced = {};
+      signOut();
+      expect(await goesOn()).toBe(false);
+    });
+
+    it('and comes back before his visit is over is watched after it, too', async () => {
+      const visit = { workerId: WORKER.workerId, companyId: WORKER.companyId, projectId: SITE_A.id };
+      await phone.module.submitManualFallback({ action: 'checkin', ...visit });
+      signOut();
+      signIn();
+      await settled();
+      await phone.module.submitManualFallback({ action: 'checkout', ...visit });
+      await settled();
+      expect(await isWatched()).toBe(true);
+    });
+
     it.each<[string, () => void, boolean]>([
       ['another one signs in', () => signIn(ION), false],
       [
