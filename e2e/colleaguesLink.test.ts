@@ -105,11 +105,11 @@ test('says what has not reached the office, and sends it first', async () => {
   // The page does not show that it goes on below.
   const answer = (await part('magic-link-take-over-btn').boundingBox())!;
   expect(answer.y + answer.height).toBeLessThanOrEqual(640);
-  await part('magic-link-send-btn').click();
+  await part('send-waiting-btn').click();
   await phone.page.getByText('Nu s-a putut trimite. Încearcă din nou.').waitFor();
 
   phone.office.liftFault();
-  await part('magic-link-send-btn').click();
+  await part('send-waiting-btn').click();
   await part('magic-link-unsent').waitFor({ state: 'detached' });
   expect(visit()).toMatchObject({ operationalState: 'closed', checkOut: expect.any(Number) });
   await button('Continuă ca Ion Popescu').click();

@@ -136,4 +136,39 @@ describe('whom his phone records alone', () => {
       await automatic.pass(10 * MINUTE);
     },
   );
+
+  test('and who signs out at work is seen to leave, and nobody after him', async () => {
+    const { control, office } = automatic;
+    const core = control.attendanceCore;
+    const visit = () => office.listEntries({ workerId: ion })[0]!;
+    const visits = office.listEntries({ workerId: ion }).length;
+    await automatic.signIn(ion);
+    automatic.standOn(aviatiei);
+    await automatic.passUntil(() => expect(office.listEntries({ workerId: ion })).toHaveLength(visits + 1), 5 * MINUTE);
+    await automatic.openPath('/profile');
+    await automatic.button('Ies din cont').click();
+    await automatic.page
+      .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\. Tura merge/)
+      .waitFor();
+    await automatic.press('Ies din cont');
+    await automatic.part('ended-session-check-out-btn').waitFor();
+    await automatic.kill();
+    await automatic.pass(HOUR);
+    expect((await core.projection())?.activeSession).toBeTruthy();
+
+    automatic.leave();
+    const leftAt = control.time.now();
+    await automatic.passUntil(async () => {
+      const projection = await core.projection();
+      expect([projection?.activeSession, projection?.trackingEnabled]).toEqual([null, false]);
+    }, 5 * MINUTE);
+    automatic.standOn(aviatiei);
+    await automatic.pass(20 * MINUTE);
+    expect((await core.projection())?.activeSession).toBeNull();
+    automatic.leave();
+
+    await automatic.signIn(ion);
+    await automatic.passUntil(() => expect(visit().checkOut).toBeDefined(), 10_000);
+    expect(Math.abs(visit().checkOut! - leftAt)).toBeLessThan(5 * MINUTE);
+  });
 });

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { useMobileCopy } from '@/i18n';
 import { Button } from './Button';
 import { DialogWindow } from './DialogWindow';
@@ -12,6 +13,8 @@ interface ConfirmDialogProps {
   destructive?: boolean;
   onConfirm: () => void;
   onClose: () => void;
+  /** What else he can do before he answers. */
+  children?: ReactNode;
 }
 
 /** A yes-or-no question. */
@@ -24,11 +27,13 @@ export function ConfirmDialog({
   destructive = false,
   onConfirm,
   onClose,
+  children,
 }: ConfirmDialogProps) {
   const { copy } = useMobileCopy();
   if (!visible) return null;
   return (
     <DialogWindow title={title} message={message} onClose={onClose}>
+      {children}
       <Button variant="ghost" label={cancelLabel ?? copy('Anulează')} onPress={onClose} />
       <Button
         variant={destructive ? 'danger' : 'primary'}

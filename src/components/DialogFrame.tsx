@@ -11,16 +11,22 @@ interface DialogFrameProps {
   onBack?: () => void;
   onPressBeside?: () => void;
   children: ReactNode;
+  /** Below a text of any length they can always be seen: most workers do not scroll in a dialog. */
+  buttons: ReactNode;
 }
+
+/** With the largest letters some text has to stay in sight, too. */
+const MOST_FOR_BUTTONS = 0.7;
 
 /**
  * A card in a window of its own above sheets and editors. A browser stacks windows in the order in which they appear
  * here, so draw it only while there is something to say.
  */
-export function DialogFrame({ onBack, onPressBeside, children }: DialogFrameProps) {
+export function DialogFrame({ onBack, onPressBeside, children, buttons }: DialogFrameProps) {
   const reducedMotion = useReducedMotion();
   const { top, bottom } = useSafeAreaInsets();
   const { height } = useWindowDimensions();
+  const maxHeight = Math.max(48, height - top - bottom - 40);
   return (
     <Modal
       visible
@@ -32,8 +38,16 @@ export function DialogFrame({ onBack, onPressBeside, children }: DialogFrameProp
     >
       <View style={[styles.window, { paddingTop: top + 20, paddingBottom: bottom + 20 }]}>
         <Pressable {...decorative} focusable={false} tabIndex={-1} onPress={onPressBeside} style={styles.scrim} />
-        <View accessibilityViewIsModal style={[styles.card, { maxHeight: Math.max(48, height - top - bottom - 40) }]}>
-          <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
+        <View accessibilityViewIsModal style={[styles.card, { maxHeight }]}>
+          <ScrollView persistentScrollbar contentContainerStyle={styles.content}>
+            {children}
+          </ScrollView>
+          <ScrollView
+            style={[styles.fixed, { maxHeight: maxHeight * MOST_FOR_BUTTONS }]}
+            contentContainerStyle={styles.buttons}
+          >
+            {buttons}
+          </ScrollView>
         </View>
         <TapShield />
       </View>
@@ -53,5 +67,7 @@ const styles = StyleSheet.create({
     backgroundColor: INK_SURFACES.surface,
     overflow: 'hidden',
   },
-  content: { padding: 24 },
+  content: { paddingHorizontal: 24, paddingTop: 24 },
+  fixed: { flexGrow: 0, flexShrink: 0 },
+  buttons: { padding: 24, gap: 8 },
 });

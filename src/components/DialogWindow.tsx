@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES } from '@/theme/ink';
 import { DialogFrame } from './DialogFrame';
@@ -17,12 +17,11 @@ interface DialogWindowProps {
 /** Short questions and messages. */
 export function DialogWindow({ title, message, onClose, children }: DialogWindowProps) {
   return (
-    <DialogFrame onBack={onClose} onPressBeside={onClose}>
+    <DialogFrame onBack={onClose} onPressBeside={onClose} buttons={children}>
       <FontScaleText accessibilityRole="header" style={styles.title}>
         {title}
       </FontScaleText>
       {!!message && <FontScaleText style={styles.message}>{message}</FontScaleText>}
-      <View style={styles.buttons}>{children}</View>
     </DialogFrame>
   );
 }
@@ -30,5 +29,4 @@ export function DialogWindow({ title, message, onClose, children }: DialogWindow
 const styles = StyleSheet.create({
   title: { fontFamily: FONTS.medium, fontWeight: '500', fontSize: 21, lineHeight: 28, color: INK_SURFACES.text },
   message: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 24, color: INK_SURFACES.textMuted, marginTop: 10 },
-  buttons: { gap: 8, marginTop: 24 },
 });

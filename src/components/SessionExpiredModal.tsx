@@ -44,8 +44,21 @@ export function SessionExpiredModal({
     onDismiss();
   };
 
+  const buttons = (
+    <View style={styles.buttons}>
+      <Button
+        isHalf
+        variant="secondary"
+        label={copy('Mai târziu')}
+        isDisabled={!isDismissable}
+        onPress={onDismiss}
+        style={styles.button}
+      />
+      <Button isHalf label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
+    </View>
+  );
   return (
-    <DialogFrame onBack={isDismissable ? onDismiss : undefined}>
+    <DialogFrame onBack={isDismissable ? onDismiss : undefined} buttons={buttons}>
       <View style={styles.disc}>
         <Icon name="alert-circle-outline" size={34} color={TONES.amber.base} />
       </View>
@@ -64,17 +77,6 @@ export function SessionExpiredModal({
           })}
         </FontScaleText>
       )}
-      <View style={styles.buttons}>
-        <Button
-          isHalf
-          variant="secondary"
-          label={copy('Mai târziu')}
-          isDisabled={!isDismissable}
-          onPress={onDismiss}
-          style={styles.button}
-        />
-        <Button isHalf label={copy('Autentificare')} onPress={signInAgain} style={[styles.button, styles.emphasised]} />
-      </View>
     </DialogFrame>
   );
 }
@@ -107,7 +109,7 @@ const styles = StyleSheet.create({
     marginTop: 10,
   },
   warning: { color: TONES.amber.base },
-  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: 10, marginTop: 24 },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
   button: { paddingHorizontal: 12 },
   emphasised: { backgroundColor: INK_SURFACES.text, borderColor: INK_SURFACES.text },
 });

@@ -5,7 +5,6 @@ import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
 import { createAuthStore } from './auth/createAuthStore';
 import { readStoredCredentials, readStoredWorkerSessionSnapshot, wipeCredentials } from './auth/credentials';
-import { readEndedSession } from './auth/endedSession';
 import {
   ANDREI,
   type Application,
@@ -88,25 +87,6 @@ test('a session outlives the process, online and offline, and ends with the sign
   phone.network.connect();
   expect((await withSessionOf(ANDREI)).session().sessionGeneration).toBe(2);
   expect(openTexts()).not.toContain(sessionToken);
-});
-
-test('whose session the office has ended is known until the next sign-in, and nobody who has signed out himself', async () => {
-  const first = await withSessionOf(ION);
-  expect(await readEndedSession(first.session())).toBeNull();
-  backend().controls.revokeSession({ workerId: ION });
-  await first.session().refreshSession();
-  for (const { session } of [first, await startApplication()]) {
-    expect(session().isAuthenticated).toBe(false);
-    expect(await readEndedSession(session())).toEqual({ companyId: COMPANY, workerId: ION });
-  }
-
-  const next = await withSessionOf(ANDREI);
-  expect(await readEndedSession(next.session())).toBeNull();
-  backend().controls.supersedeSession({ workerId: ANDREI });
-  await next.session().refreshSession();
-  expect(await readEndedSession(next.session())).toEqual({ companyId: COMPANY, workerId: ANDREI });
-  await next.session().logout();
-  for (const { session } of [next, await startApplication()]) expect(await readEndedSession(session())).toBeNull();
 });
 
 test('what is stored with a token is read once, but a token that changed behind this start’s back counts at once', async () => {
@@ -384,21 +364,6 @@ describe('a sign-in', () => {
     expect(await session().loginWithToken(link, { takesOver: true })).toMatchObject({ success: true });
     expect(session()).toMatchObject({ workerId: ANDREI, user: { id: ANDREI } });
     request.mockRestore();
-  });
-
-  test("by a colleague's link waits for a word also where nobody is signed in, but somebody's attendance is here", async () => {
-    const { session, partners } = await startApplication();
-    const holder = { companyId: COMPANY, workerId: ION };
-    partners.replace({ waitingAttendance: { list: async () => [{ ...holder, visit: null, isUnsent: true }] } });
-    const link = (workerId: string) => backend().controls.createSignInLink({ workerId });
-
-    const otherWorker = { holder, signedIn: null, invited: 'Andrei Dumitru' };
-    const toAndrei = link(ANDREI);
-    expect(await session().loginWithToken(toAndrei)).toMatchObject({ success: false, otherWorker });
-    expect(session().isAuthenticated).toBe(false);
-    expect(await session().loginWithToken(link(ION))).toMatchObject({ success: true });
-    await session().logout();
-    expect(await session().loginWithToken(toAndrei, { takesOver: true })).toMatchObject({ success: true });
   });
 
   test('of two workers at once leaves one of them whole', async () => {

@@ -59,6 +59,8 @@ export const profileTexts = {
   'Scrie email': 'Send an email',
   'Ies din cont': 'Sign out',
   'Ieși din cont?': 'Sign out?',
+  'Ești încă pontat la {{site}}, din {{time}}. Tura merge mai departe și după ce ieși: o poți încheia pe ecranul de conectare.':
+    'You are still checked in at {{site}}, since {{time}}. The shift goes on after you sign out: you can end it on the sign-in screen.',
   'Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.':
     'Unsynced attendance stays saved on your phone and is sent the next time you sign in.',
 

@@ -20,6 +20,8 @@ export const signInTexts = {
 
   'Ești încă pontat la {{site}}, din {{time}}.': 'You are still checked in at {{site}}, since {{time}}.',
   'Am terminat': 'I have finished',
+  'O parte din pontaj nu a ajuns încă la birou. Se trimite după ce te autentifici.':
+    'Part of the attendance has not reached the office yet. It is sent once you sign in.',
   'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.':
     'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you sign in.',
   'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce actualizezi aplicația.':
@@ -36,14 +38,16 @@ export const signInTexts = {
   'Mergi la conectare': 'Go to sign-in',
   'Linkul este pentru {{name}}': 'This link is for {{name}}',
   'Linkul este al altui muncitor.': 'This link belongs to another worker.',
-  'Dacă schimbi contul, telefonul înregistrează pentru {{invited}}. Acum îl folosește {{signedIn}}.':
-    'If you switch accounts, the phone records for {{invited}}. It is now used by {{signedIn}}.',
-  'alt muncitor': 'another worker',
+  'Acum telefonul înregistrează pentru {{name}}.': 'The phone now records for {{name}}.',
+  'Ultima dată telefonul a fost al altui muncitor.': 'The phone was last used by another worker.',
   'E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.':
     'On shift at {{site}} since {{time}}. End the shift first, or it stays open.',
-  'O parte din pontaj nu a ajuns la birou. Acolo poate apărea la lucru și după plecare, până când intră din nou în cont pe acest telefon.':
-    'Part of the attendance has not reached the office. It may show work after the departure, until the next sign-in to the same account on this phone.',
+  'E încă în tură la {{site}}, din {{time}}. Dacă intri tu, telefonul nu mai vede plecarea.':
+    'Still on shift at {{site}}, since {{time}}. If you sign in, the phone no longer sees the departure.',
+  'O parte din pontaj nu a ajuns la birou. Se trimite abia când intră din nou în cont pe acest telefon.':
+    'Part of the attendance has not reached the office. It is only sent at the next sign-in to the same account on this phone.',
   'Schimbă contul pe {{name}}': 'Switch to {{name}}',
+  'Intru ca {{name}}': 'Sign in as {{name}}',
   'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
     'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',
   'Linkul a expirat. Cere un link nou de la administrator.':

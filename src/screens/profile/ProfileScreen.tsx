@@ -3,7 +3,6 @@ import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
@@ -18,6 +17,7 @@ import { HelpSection, SupportSheet } from './Help';
 import { WorkSection } from './Menu';
 import { Identity, MonthSummary, PAGE_PADDING } from './MonthSummary';
 import { SettingsSection } from './Settings';
+import { SignOutQuestion } from './SignOutQuestion';
 import { useProfile } from './useProfile';
 
 export function ProfileScreen() {
@@ -71,15 +71,7 @@ function ProfileScreenContent() {
         onOpenSupport={() => profile.setOverlay('support')}
       />
       <SupportSheet visible={profile.overlay === 'support'} onClose={closeOverlay} />
-      <ConfirmDialog
-        visible={profile.overlay === 'signOut'}
-        destructive
-        title={copy('Ieși din cont?')}
-        message={copy('Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.')}
-        confirmLabel={copy('Ies din cont')}
-        onClose={closeOverlay}
-        onConfirm={profile.signOut}
-      />
+      {profile.overlay === 'signOut' && <SignOutQuestion onClose={closeOverlay} onConfirm={profile.signOut} />}
     </View>
   );
 }

@@ -19,6 +19,7 @@ import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
+import { SendWaitingButton } from './SendWaitingButton';
 import { signedInUser } from './signedInUser';
 import { useWaitingAttendance } from './useWaitingAttendance';
 
@@ -106,12 +107,7 @@ function MagicLinkScreenContent() {
   if (progress.phase === 'question') {
     return (
       <MagicLinkView key="question">
-        {/* A sheet that was open when the link came still lies above this page, and would hide the question. */}
-        <DialogFrame onBack={() => router.replace('/')}>
-          <View style={styles.column}>
-            <TakeoverQuestion {...progress.otherWorker} onAgree={() => token && void handleMagicLink(token, true)} />
-          </View>
-        </DialogFrame>
+        <TakeoverQuestion {...progress.otherWorker} onAgree={() => token && void handleMagicLink(token, true)} />
       </MagicLinkView>
     );
   }
@@ -144,59 +140,63 @@ function MagicLinkScreenContent() {
   );
 }
 
-/** Whoever sent the link may want the phone of a colleague to record for himself. */
-function TakeoverQuestion({ holder, signedIn, invited, onAgree }: OtherWorker & { onAgree(): void }) {
+/**
+ * Whoever sent the link may want the phone of a colleague to record for himself. In a window, since a sheet that was open
+ * when the link came still lies above the page.
+ */
+function TakeoverQuestion({ holder, signedIn, invited, waiting: known, onAgree }: OtherWorker & { onAgree(): void }) {
   const { copy } = useMobileCopy();
-  const { visit, isUnsent, isKnown, canSend, sending, send } = useWaitingAttendance(holder);
-  return (
+  const waiting = useWaitingAttendance(holder, known);
+  const { visit, isUnsent, canSend } = waiting;
+  const goBack = () => router.replace('/');
+  const buttons = (
     <>
-      <Title testID="magic-link-question">{copy('Linkul este pentru {{name}}', { name: invited })}</Title>
-      <Line>
-        {copy('Dacă schimbi contul, telefonul înregistrează pentru {{invited}}. Acum îl folosește {{signedIn}}.', {
-          signedIn: signedIn ?? copy('alt muncitor'),
-          invited,
-        })}
-      </Line>
-      {visit && (
-        <Warning testID="magic-link-running-visit">
-          {copy('E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.', {
-            site: visit.projectName,
-            time: formatWorkerTime(visit.since),
-          })}
-        </Warning>
-      )}
-      {isUnsent && (
-        <Warning testID="magic-link-unsent">
-          {copy(
-            'O parte din pontaj nu a ajuns la birou. Acolo poate apărea la lucru și după plecare, până când intră din nou în cont pe acest telefon.',
-          )}
-        </Warning>
-      )}
-      {sending === 'failed' && <Warning>{copy('Nu s-a putut trimite. Încearcă din nou.')}</Warning>}
-      <View style={styles.actions}>
-        {isUnsent && canSend && (
-          <Button
-            isDisabled={sending === 'running'}
-            label={sending === 'running' ? copy('Se trimite…') : copy('Trimite acum')}
-            onPress={send}
-            testID="magic-link-send-btn"
-          />
-        )}
-        <Button
-          variant={isUnsent && canSend ? 'secondary' : 'primary'}
-          label={signedIn ? copy('Continuă ca {{name}}', { name: signedIn }) : copy('Înapoi')}
-          onPress={() => router.replace('/')}
-          testID="magic-link-continue-btn"
-        />
-        <Button
-          variant="secondary"
-          isDisabled={!isKnown}
-          label={copy('Schimbă contul pe {{name}}', { name: invited })}
-          onPress={onAgree}
-          testID="magic-link-take-over-btn"
-        />
-      </View>
+      <SendWaitingButton {...waiting} />
+      <Button
+        variant={canSend ? 'secondary' : 'primary'}
+        label={signedIn === null ? copy('Înapoi') : copy('Continuă ca {{name}}', { name: signedIn })}
+        onPress={goBack}
+        testID="magic-link-continue-btn"
+      />
+      <Button
+        variant="secondary"
+        label={copy(signedIn === null ? 'Intru ca {{name}}' : 'Schimbă contul pe {{name}}', { name: invited })}
+        onPress={onAgree}
+        testID="magic-link-take-over-btn"
+      />
     </>
+  );
+  return (
+    <DialogFrame onBack={goBack} buttons={buttons}>
+      <View style={styles.column}>
+        <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]} testID="magic-link-question">
+          {copy('Linkul este pentru {{name}}', { name: invited })}
+        </FontScaleText>
+        <Line>
+          {signedIn === null
+            ? copy('Ultima dată telefonul a fost al altui muncitor.')
+            : copy('Acum telefonul înregistrează pentru {{name}}.', { name: signedIn })}
+        </Line>
+        {visit && (
+          <Warning testID="magic-link-running-visit">
+            {copy(
+              // Nobody can end the shift of a colleague who has signed out.
+              signedIn === null
+                ? 'E încă în tură la {{site}}, din {{time}}. Dacă intri tu, telefonul nu mai vede plecarea.'
+                : 'E în tură la {{site}}, din {{time}}. Încheie tura înainte, altfel rămâne deschisă.',
+              { site: visit.projectName, time: formatWorkerTime(visit.since) },
+            )}
+          </Warning>
+        )}
+        {isUnsent && (
+          <Warning testID="magic-link-unsent">
+            {copy(
+              'O parte din pontaj nu a ajuns la birou. Se trimite abia când intră din nou în cont pe acest telefon.',
+            )}
+          </Warning>
+        )}
+      </View>
+    </DialogFrame>
   );
 }
 
@@ -243,7 +243,7 @@ function Title({ children, testID }: { children: string; testID?: string }) {
 
 function Warning({ children, testID }: { children: string; testID?: string }) {
   return (
-    <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred, styles.hint]} testID={testID}>
+    <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]} testID={testID}>
       {children}
     </FontScaleText>
   );
@@ -257,7 +257,6 @@ const styles = StyleSheet.create({
   content: { paddingHorizontal: 24 },
   column: { width: '100%', maxWidth: 420, alignItems: 'center', gap: 14 },
   badge: { width: 92, height: 92, borderRadius: 46, alignItems: 'center', justifyContent: 'center' },
-  hint: { fontSize: 17, lineHeight: 25 },
   progress: { gap: 8, marginTop: 8 },
   dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: TONES.green.base },
   actions: { alignSelf: 'stretch', gap: 10, marginTop: 20 },

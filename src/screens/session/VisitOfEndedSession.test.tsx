@@ -45,6 +45,7 @@ test('a core that did not answer is asked again when the worker comes back', asy
   misbehave('getUiProjection', null);
   for (const state of ['background', 'active'] as const) act(() => phone.application.setState(state));
   await isAtWork();
+  await screen.findByText(/^O parte din pontaj nu a ajuns încă la birou/);
 });
 
 test('a departure that the core recorded before it failed is told as one', async () => {

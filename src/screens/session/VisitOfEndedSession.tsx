@@ -12,16 +12,21 @@ import {
   findVisitOfEndedSession,
   type VisitOfEndedSession as Visit,
 } from '@/services/timeTracking/visitOfEndedSession';
+import { readWaitingAttendance } from '@/services/workerSession/waitingAttendance';
+import { readWorkerOfEndedSession } from '@/store/authStore';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { confirmCheckOut, tellFailure } from '../pontaj/state/alerts';
 
 /** The core may not answer at once, and may end the visit itself. */
 function useVisitOfEndedSession(hasToUpdate: boolean) {
   const [visit, setVisit] = useState<Visit | null>(null);
+  const [isUnsent, setUnsent] = useState(false);
   const read = useCallback(async () => {
     const found = await findVisitOfEndedSession(hasToUpdate);
     // The one that was pressed for keeps its operation.
     setVisit((held) => (sessionsMatch(held, found) ? held : found));
+    const worker = await readWorkerOfEndedSession();
+    setUnsent(worker !== null && (await readWaitingAttendance(worker)).isUnsent === true);
   }, [hasToUpdate]);
   const now = useMinuteClock();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a core that did not answer is asked again
@@ -29,13 +34,13 @@ function useVisitOfEndedSession(hasToUpdate: boolean) {
     read().catch(() => undefined);
   }, [read, now]);
   useEffect(() => appState.subscribe((state) => state === 'active' && void read().catch(() => undefined)), [read]);
-  return { visit, read };
+  return { visit, isUnsent, read };
 }
 
-/** Whoever has to sign in again, or to update, may be on his way home: his hours must not run on until then. */
+/** Whoever has signed out, or has to sign in again or to update, may be on his way home: his hours must not run on until then. */
 export function VisitOfEndedSession({ hasToUpdate = false }: { hasToUpdate?: boolean }) {
   const { copy } = useMobileCopy();
-  const { visit, read } = useVisitOfEndedSession(hasToUpdate);
+  const { visit, isUnsent, read } = useVisitOfEndedSession(hasToUpdate);
   const [isEnding, setEnding] = useState(false);
   const [ended, setEnded] = useState<{ site: string; at: number } | null>(null);
 
@@ -67,19 +72,30 @@ export function VisitOfEndedSession({ hasToUpdate = false }: { hasToUpdate?: boo
       </View>
     );
   }
-  if (!visit) return null;
-  const site = visit.projectName;
+  if (!visit && !isUnsent) return null;
   return (
     <View style={[layout.card, { gap: 12 }]} testID="visit-of-ended-session">
-      <FontScaleText style={type.strong}>
-        {copy('Ești încă pontat la {{site}}, din {{time}}.', { site, time: formatWorkerTime(visit.checkInTime) })}
-      </FontScaleText>
-      <Button
-        isDisabled={isEnding}
-        label={copy('Am terminat')}
-        onPress={() => end(visit)}
-        testID="ended-session-check-out-btn"
-      />
+      {visit && (
+        <>
+          <FontScaleText style={type.strong}>
+            {copy('Ești încă pontat la {{site}}, din {{time}}.', {
+              site: visit.projectName,
+              time: formatWorkerTime(visit.checkInTime),
+            })}
+          </FontScaleText>
+          <Button
+            isDisabled={isEnding}
+            label={copy('Am terminat')}
+            onPress={() => end(visit)}
+            testID="ended-session-check-out-btn"
+          />
+        </>
+      )}
+      {isUnsent && (
+        <FontScaleText style={type.body}>
+          {copy('O parte din pontaj nu a ajuns încă la birou. Se trimite după ce te autentifici.')}
+        </FontScaleText>
+      )}
     </View>
   );
 }

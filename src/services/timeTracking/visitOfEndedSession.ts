@@ -24,17 +24,15 @@ export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | '
 }
 
 /**
- * The visit in which the office has ended its worker's session, or has him update the application first, while nobody but
- * he can end it. The core still has it, whatever else has forgotten him.
+ * The visit in which its worker's session has ended, or in which he has to update the application first. The core still has
+ * it, whatever else has forgotten him.
  */
 export async function findVisitOfEndedSession(hasToUpdate = false): Promise<VisitOfEndedSession | null> {
   const worker = (hasToUpdate && !(await isKioskOpen()) && readSignedInWorker()) || (await readWorkerOfEndedSession());
   if (!worker) return null;
   const projection = await attendanceCoreModule.getUiProjection();
   const session = mapNativeProjectionToActiveSession(projection);
-  const isHis = isSameOwner({ companyId: projection.companyId, workerId: session?.workerId }, worker);
-  // Whom the core watches by itself it also sees leave.
-  if (!session || !isHis || projection.trackingEnabled) return null;
+  if (!session || !isSameOwner({ companyId: projection.companyId, workerId: session.workerId }, worker)) return null;
   const { projectId, projectName, checkInTime } = session;
   return { ...worker, projectId, projectName, checkInTime, operationId: generateOperationId('checkout') };
 }

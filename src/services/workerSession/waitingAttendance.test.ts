@@ -5,7 +5,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { CAPTURE_OFFSET_PAYLOAD_KEY } from '@/utils/time/captureSkew';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import { listWaitingAttendance } from './waitingAttendance';
+import { readWaitingAttendance } from './waitingAttendance';
 
 const now = phoneTime.now();
 const core = jest.spyOn(attendanceCoreModule, 'listUnresolvedAttendanceOutbox');
@@ -44,58 +44,47 @@ const toldByCore = (workerId: string, action: string, hoursAgo: number, reasonCo
     },
   }) as never;
 
-async function found() {
-  return (await listWaitingAttendance()).map(({ workerId, visit, isUnsent }) => [
-    workerId,
-    visit && `${visit.projectName}, ${(now - visit.since) / HOUR} h`,
-    isUnsent,
-  ]);
+async function waitingFor(workerId: string) {
+  const { visit, isUnsent } = await readWaitingAttendance({ companyId: 'company', workerId });
+  return [visit && `${visit.projectName}, ${(now - visit.since) / HOUR} h`, isUnsent];
 }
 
-test('an open visit waits though its arrival was sent, and comes before what is only unsent', async () => {
+test('an open visit waits though its arrival was sent and a colleague has a newer one, and a forgotten one does not', async () => {
   await arrive('ion', 3);
   await arrive('forgetful', 40);
   await sendAll();
   await arriveAndLeave('mihai', 2);
-  expect(await found()).toEqual([
-    ['ion', 'Site, 3 h', false],
-    ['mihai', null, true],
-  ]);
+  await arrive('ana', 1);
+  expect(await waitingFor('ion')).toEqual(['Site, 3 h', false]);
+  expect(await waitingFor('forgetful')).toEqual([null, false]);
+  expect(await waitingFor('mihai')).toEqual([null, true]);
   await sendAll();
-  expect(await found()).toEqual([['ion', 'Site, 3 h', false]]);
+  expect(await waitingFor('mihai')).toEqual([null, false]);
 });
 
 test.each([
-  ['its departure', [toldByCore('ion', 'checkout', 3)], [['ion', null, true]]],
-  [
-    'another arrival since',
-    [toldByCore('ion', 'checkout', 3), toldByCore('ion', 'checkin', 1)],
-    [['ion', 'Nord, 1 h', true]],
-  ],
-  [
-    "a colleague's arrival at the kiosk",
-    [toldByCore('ana', 'checkin', 1, KIOSK_MARKS.checkIn)],
-    [['ion', 'Site, 3 h', false]],
-  ],
+  ['its departure', [toldByCore('ion', 'checkout', 3)], [null, true]],
+  ['another arrival since', [toldByCore('ion', 'checkout', 3), toldByCore('ion', 'checkin', 1)], ['Nord, 1 h', true]],
+  ['his arrival at the kiosk', [toldByCore('ion', 'checkin', 1, KIOSK_MARKS.checkIn)], ['Site, 3 h', false]],
 ])('the core may still hold %s', async (_what, rows, waiting) => {
   await arrive('ion', 3);
   await sendAll();
   core.mockResolvedValue(rows);
-  expect(await found()).toEqual(waiting);
+  expect(await waitingFor('ion')).toEqual(waiting);
 });
 
 test('a core that is silent hides nothing that the ledger holds, and what a kiosk took down is its own', async () => {
   core.mockRejectedValue(new Error('attendance_core_silent'));
   await arrive('ana', 1, { payload: { source: KIOSK_MARKS.source } });
-  expect(await found()).toEqual([]);
+  expect(await waitingFor('ana')).toEqual([null, null]);
   await arrive('ion', 3);
-  expect(await found()).toEqual([['ion', 'Site, 3 h', true]]);
+  expect(await waitingFor('ion')).toEqual(['Site, 3 h', true]);
 });
 
 test('a visit that began before the clock was set right is no forgotten one, and tells its own time', async () => {
   serverTimeOffsetService.setServerTime(now);
   await arrive('ion', 17, { payload: { source: 'mobile', [CAPTURE_OFFSET_PAYLOAD_KEY]: 10 * HOUR } });
-  const [waiting] = await listWaitingAttendance();
-  expect((now - waiting!.visit!.since) / HOUR).toBeCloseTo(7, 2);
+  const { visit } = await readWaitingAttendance({ companyId: 'company', workerId: 'ion' });
+  expect((now - visit!.since) / HOUR).toBeCloseTo(7, 2);
   serverTimeOffsetService.reset();
 });

@@ -8,7 +8,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { notificationFeed } from '@/services/notifications';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { attendanceRecoveryService } from '@/services/recovery';
-import { listWaitingAttendance } from '@/services/workerSession/waitingAttendance';
+import { readWaitingAttendance } from '@/services/workerSession/waitingAttendance';
 import { registerSessionPartners } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
@@ -20,7 +20,7 @@ export function connectWorkerSession(): void {
     attendanceRecoveryService,
     masterTrackingService,
     offlineSyncService,
-    waitingAttendance: { list: listWaitingAttendance },
+    waitingAttendance: { of: readWaitingAttendance },
     offlineDb,
     offlineV2Store: findOfflineV2Store() ?? undefined,
     mobileConfigService,

@@ -13,10 +13,7 @@ export async function noteEndedSession({ companyId, workerId }: CompleteSessionO
   await keyValue.setItem(KEY, JSON.stringify({ companyId, workerId, sessionGeneration }));
 }
 
-/**
- * Whose session the office has ended, until the next sign-in on this phone: he may still be at work. Null where a worker
- * has signed out himself.
- */
+/** Whose session has ended last, by whomever, until the next sign-in on this phone: he may still be at work. */
 export async function readEndedSession(state: AuthFields): Promise<CompleteSessionOwner | null> {
   if (state.isAuthenticated) {
     const held = consentOwner(state);

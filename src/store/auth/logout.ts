@@ -10,7 +10,7 @@ import { askPartner, type CriticalUnsyncedSummary, type PreservedWorkerBreakdown
 import {
   clearInvalidSessionCredentials,
   clearWorkerNotificationPrivacyState,
-  leaveRefusalToServer,
+  keepBeyondSession,
   SIGNED_OUT,
 } from './sessionEnd';
 import { captureAuthTransitionEvent, ownerOf, type SessionEvent } from './timeline';
@@ -123,11 +123,11 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
   /** Answers who signed out. The next worker's sign-in waits until all of this is done. */
   async function signOut(): Promise<AuthFields> {
     // First: after a process that died half-way nobody is signed in, and nobody would stop the core any more.
-    await takeStep(() => partners.find('masterTrackingService')?.destroy());
+    await takeStep(() => partners.find('masterTrackingService')?.destroy({ afterVisit: true }));
     await takeStep(() => captureLegacyOwnerBeforeAuthChange());
     const leaving = getState();
     await takeStep(() => partners.find('attendanceRecoveryService')?.clearForLogout());
-    await leaveRefusalToServer(context);
+    await keepBeyondSession(context);
     await takeStep(() => rememberLeftSession(leaving.sessionToken));
     const isWiped = await wipeCredentials().then(
       () => true,
@@ -170,11 +170,11 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
     },
 
     async markSessionInvalid(givenReason) {
-      const isSameSession = commits.watch();
-      if (!isSameSession()) return;
+      const isUntouched = commits.watch();
+      if (!isUntouched()) return;
       const reason = givenReason || 'unspecified';
       const event = await commits.inTurn(async (): Promise<SessionEvent | null> => {
-        if (!isSameSession()) return null;
+        if (!isUntouched()) return null;
         await captureLegacyOwnerBeforeAuthChange().catch(() => undefined);
         const owner = ownerOf(getState());
         const isWiped = await clearInvalidSessionCredentials(context).then(

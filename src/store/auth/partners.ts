@@ -31,12 +31,12 @@ export interface PreservedWorkerBreakdown {
   hasForeignWorkerRows: boolean;
 }
 
-/** Attendance that waits on this phone for its worker, whoever is signed in. */
-export interface WaitingAttendance extends CompleteSessionOwner {
+/** What waits on this phone for a worker, whoever is signed in. */
+export interface WaitingAttendance {
   /** The visit that nobody has ended, since when by the phone's clock as it stands now. */
   visit: { projectName: string; since: number } | null;
-  /** The office has not heard of all of it. */
-  isUnsent: boolean;
+  /** The office has not heard of all of it. Null while the native core does not say. */
+  isUnsent: boolean | null;
 }
 
 export interface LocalAttendanceData {
@@ -68,8 +68,8 @@ export interface SessionPartners {
     resetBadgeCount(): Work;
     scheduleTokenExpiryWarning(days: number): Work;
   };
-  /** Stopped at a sign-out, and whenever tracking is refused. */
-  masterTrackingService: { destroy(): Work };
+  /** Stopped at a sign-out, and whenever tracking is refused. The core may see the end of an open visit first. */
+  masterTrackingService: { destroy(options?: { afterVisit: boolean }): Work };
   activityRecognitionService: { onTrackingConsentChanged(accepted: boolean): Work };
   activityCollectionService: { stopCollection(): Work };
   mobileConfigService: { clearCache(): Work };
@@ -86,8 +86,7 @@ export interface SessionPartners {
     clearExpiredTokenQueue(): Promise<Work>;
     clearExpiredTokenQueueForWorker(companyId: string, workerId: string): Promise<Work>;
   };
-  /** Of everybody but the kiosk's workers. The visits that are open come first. */
-  waitingAttendance: { list(): Promise<WaitingAttendance[]> };
+  waitingAttendance: { of(worker: CompleteSessionOwner): Promise<WaitingAttendance> };
   offlineDb: LocalAttendanceData;
   /** Undefined while the offline attendance database is not in use. */
   offlineV2Store: LocalAttendanceData | undefined;

@@ -61,7 +61,7 @@ export async function readStoredOwner(): Promise<StoredOwner | null> {
  * The record of a refusal may soon be deleted, or overwritten by the next worker's. One that the server has not
  * heard of goes to the queue that outlives the session, or the server's older acceptance would return one day.
  */
-export async function leaveRefusalToServer({ consent }: AuthContext): Promise<void> {
+async function leaveRefusalToServer({ consent }: AuthContext): Promise<void> {
   try {
     const stored = await readStoredOwner();
     if (!stored) return;
@@ -84,16 +84,17 @@ export async function makeWayFor(context: AuthContext, next: AuthUser): Promise<
   await clearWorkerNotificationPrivacyState(context);
 }
 
-async function noteEnded(): Promise<void> {
-  const stored = await readStoredOwner();
-  if (stored) await noteEndedSession(stored.owner);
+/** What has to outlive a session that ends, while its credentials are still there. Never rejects. */
+export async function keepBeyondSession(context: AuthContext): Promise<void> {
+  await leaveRefusalToServer(context);
+  const stored = await readStoredOwner().catch(() => null);
+  if (stored) await noteEndedSession(stored.owner).catch(() => undefined);
 }
 
 /** For sessions that the server has ended. Everything is tried; rejects when something could not be deleted. */
 export async function clearInvalidSessionCredentials(context: AuthContext): Promise<void> {
   context.commits.begin();
-  await leaveRefusalToServer(context);
-  await noteEnded().catch(() => undefined);
+  await keepBeyondSession(context);
   const removals = await Promise.allSettled([wipeCredentials(), keyValue.removeItem(SESSION_VERSION_GATE_KEY)]);
   await clearWorkerNotificationPrivacyState(context);
   const failure = removals.find((removal) => removal.status === 'rejected');

@@ -7,9 +7,10 @@ import { officeTime } from '@/utils/time';
 import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
+import { readEndedSession } from './endedSession';
 import type { CompleteSessionOwner } from './owner';
 import { replayParkedWork } from './parkedWork';
-import { askPartner } from './partners';
+import { askPartner, type WaitingAttendance } from './partners';
 import { askServer } from './serverRequest';
 import { makeWayFor, readStoredOwner } from './sessionEnd';
 import { LEGACY_LANE, readServerErrorCode } from './sessionErrors';
@@ -50,21 +51,13 @@ function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): Auth
   };
 }
 
+/** Whose the phone is, or was until lately: he may have signed out in the middle of his shift. */
 interface Holder {
   owner: CompleteSessionOwner;
+  /** Null where he is signed in no more. */
   name: string | null;
-}
-
-/** Null when the link's worker takes nobody's place. */
-function questionBefore(holder: Holder | null, invited: unknown): TokenSignInResult | null {
-  const worker = isRecord(invited) ? invited : {};
-  if (!holder || !textOf(worker._id) || worker._id === holder.owner.workerId) return null;
-  return {
-    success: false,
-    error: SIGN_IN_REFUSALS[OTHER_WORKER],
-    errorCode: OTHER_WORKER,
-    otherWorker: { holder: holder.owner, signedIn: holder.name, invited: textOf(worker.name) ?? '' },
-  };
+  /** Asked for once: a native core that is silent takes its time. */
+  waiting?: Promise<WaitingAttendance>;
 }
 
 function refusalMessage(code: string, answer: unknown): string {
@@ -78,12 +71,32 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
   /** A link works once: an accepted answer that could not be stored waits here for the worker's next try. */
   let unstored: { token: string; answer: PlainRecord } | null = null;
 
-  /** Whose the phone is: the office may have signed him out in the middle of his shift. */
   async function findHolder(): Promise<Holder | null> {
     const stored = await readStoredOwner();
     if (stored) return stored;
-    const [waiting] = (await askPartner(async () => partners.find('waitingAttendance')?.list())) ?? [];
-    return waiting ? { owner: { companyId: waiting.companyId, workerId: waiting.workerId }, name: null } : null;
+    const last = await readEndedSession(getState());
+    return last && { owner: last, name: null };
+  }
+
+  /** What nobody could tell may well wait. */
+  async function readWaiting(owner: CompleteSessionOwner): Promise<WaitingAttendance> {
+    const waiting = await askPartner(async () => partners.find('waitingAttendance')?.of(owner));
+    return waiting ?? { visit: null, isUnsent: null };
+  }
+
+  /** Null when the link's worker takes nobody's place. */
+  async function questionBefore(holder: Holder | null, invited: unknown): Promise<TokenSignInResult | null> {
+    const worker = isRecord(invited) ? invited : {};
+    if (!holder || !textOf(worker._id) || worker._id === holder.owner.workerId) return null;
+    holder.waiting ??= readWaiting(holder.owner);
+    const waiting = await holder.waiting;
+    if (holder.name === null && !waiting.visit && waiting.isUnsent === false) return null;
+    return {
+      success: false,
+      error: SIGN_IN_REFUSALS[OTHER_WORKER],
+      errorCode: OTHER_WORKER,
+      otherWorker: { holder: holder.owner, signedIn: holder.name, invited: textOf(worker.name) ?? '', waiting },
+    };
   }
 
   async function exchange(
@@ -106,7 +119,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
     });
     await captureAuthTransitionEvent({ code: 'login_with_token_http_response', metadata: { ...facts, status, ok } });
 
-    if (body === undefined) {
+    if (body == null) {
       await captureAuthTransitionEvent({ code: 'login_with_token_invalid_response', metadata: { ...facts, status } });
       const error = 'Serverul a returnat un răspuns invalid. Încearcă din nou.';
       return { refused: { success: false, error, errorCode: 'invalid_response' } };
@@ -122,8 +135,12 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       await persistSessionVersionGate(LEGACY_LANE_VERSION_GATE_STATE).catch(() => undefined);
       setState({ ...gateFields(LEGACY_LANE_VERSION_GATE_STATE), isLoading: false });
     }
-    const question = isRecord(body) && errorCode === OTHER_WORKER ? questionBefore(holder, body.worker) : null;
-    return { refused: question ?? { success: false, error: refusalMessage(errorCode, body), errorCode } };
+    if (isRecord(body) && errorCode === OTHER_WORKER) {
+      const question = await questionBefore(holder, body.worker);
+      if (question) return { refused: question };
+      if (holder?.name === null) return exchange(token, null);
+    }
+    return { refused: { success: false, error: refusalMessage(errorCode, body), errorCode } };
   }
 
   /** Answers the new user, or null when the server gave no session token. */
@@ -171,16 +188,16 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       await captureLegacyOwnerBeforeAuthChange();
       const hasToken = typeof token === 'string' && token !== '';
       await captureAuthTransitionEvent({ code: 'login_with_token_started', metadata: { hasToken } });
-      const readHolder = async () => (takesOver ? null : findHolder());
-      const exchanged =
-        unstored?.token === token ? { accepted: unstored.answer } : await exchange(token, await readHolder());
+      const holder = takesOver ? null : await findHolder();
+      const exchanged = unstored?.token === token ? { accepted: unstored.answer } : await exchange(token, holder);
       if ('refused' in exchanged) return exchanged.refused;
 
       const answer = exchanged.accepted;
       unstored = { token, answer };
       const { question, user } = await commits.inTurn(async () => {
         // Another link may have signed somebody in meanwhile, and not every server holds such a link back.
-        const question = questionBefore(await readHolder(), answer.worker);
+        const present = takesOver ? null : ((await readStoredOwner()) ?? holder);
+        const question = await questionBefore(present, answer.worker);
         return { question, user: question ? null : await install(answer) };
       });
       if (question) return question;

@@ -4,6 +4,7 @@ import type {
   WorkerNoticeStatus,
 } from '@/services/workerSession/workerNoticeClient';
 import type { CompleteSessionOwner } from './owner';
+import type { WaitingAttendance } from './partners';
 
 export type { WorkerNoticeChoice, WorkerNoticeStatus };
 
@@ -64,6 +65,7 @@ export interface OtherWorker {
   /** Null where he is signed in no more, and only his attendance is still here. */
   signedIn: string | null;
   invited: string;
+  waiting: WaitingAttendance;
 }
 
 export interface TokenSignInResult {
@@ -84,9 +86,9 @@ export interface AuthActions {
   /** Always rejects: there is no demonstration sign-in. */
   loginAsDemo(role: string): Promise<void>;
   /**
-   * Never rejects. Anybody may have sent the link: over a worker who is signed in, or whose attendance still waits on
-   * this phone, it signs in only with `takesOver`, once whoever holds the phone has agreed. Until then nothing changes,
-   * and the link stays good.
+   * Never rejects. Anybody may have sent the link: over a worker who is signed in, or who was here last and whose
+   * attendance still waits on this phone, it signs in only with `takesOver`, once whoever holds the phone has agreed.
+   * Until then nothing changes, and the link stays good.
    */
   loginWithToken(token: string, options?: { takesOver?: boolean }): Promise<TokenSignInResult>;
   /** True only when the server accepted the session. */
