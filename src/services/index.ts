@@ -1,13 +1,13 @@
 /** The application's long-lived services, for screens that need several. A service itself asks its owner directly. */
 
 export { activityCollectionService } from '@/services/activity/activityCollectionService';
-export { anomalyDetectionService } from '@/services/activity/anomalyDetectionService';
-export { lunchBreakDetectionService } from '@/services/activity/lunchBreakDetectionService';
 export { masterTrackingService } from '@/services/activity/masterTrackingService';
 export { sensorFusionService } from '@/services/activity/sensorFusionService';
-export { smartStartService } from '@/services/activity/smartStartService';
-export { syncService, syncService as syncServiceInstance } from '@/services/activity/syncService';
 export { activityClassificationService } from '@/services/activity/unused/activityClassificationService';
+export { anomalyDetectionService } from '@/services/activity/unused/anomalyDetectionService';
+export { lunchBreakDetectionService } from '@/services/activity/unused/lunchBreakDetectionService';
+export { smartStartService } from '@/services/activity/unused/smartStartService';
+export { syncService, syncService as syncServiceInstance } from '@/services/activity/unused/syncService';
 export { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 export { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 export {

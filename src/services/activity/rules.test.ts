@@ -2,14 +2,14 @@ import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { deriveDeviceFamily, normalizeActivitySourceLane } from '@/utils/activityVocabulary';
 import type { DailyActivitySummary } from './activityCollectionService';
-import { anomalyDetectionService } from './anomalyDetectionService';
-import { lunchBreakDetectionService } from './lunchBreakDetectionService';
 import { MLActivityClassifier } from './mlActivityClassifier';
-import { SmartStartService } from './smartStartService';
-import { isWorkTime, reminderTime } from './smartStartService/schedule';
 import { buildActivityClaimsFromObservation, evaluateActivityClaimReliability } from './unused/activityClaims';
 import { createCircularBuffer } from './unused/activityClassificationService';
 import { classifyReadings, estimateFundamentalFrequency } from './unused/activityClassificationService/classify';
+import { anomalyDetectionService } from './unused/anomalyDetectionService';
+import { lunchBreakDetectionService } from './unused/lunchBreakDetectionService';
+import { SmartStartService } from './unused/smartStartService';
+import { isWorkTime, reminderTime } from './unused/smartStartService/schedule';
 
 const MINUTE = 60_000;
 const times = <T>(count: number, make: (index: number) => T) => Array.from({ length: count }, (_, n) => make(n));

@@ -14,10 +14,10 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { activityCollectionService } from '../activityCollectionService';
 import type { Place } from '../geometry';
-import { lunchBreakDetectionService } from '../lunchBreakDetectionService';
 import { sensorFusionService } from '../sensorFusionService';
-import { type SmartStartSite, smartStartService } from '../smartStartService';
-import { syncService } from '../syncService';
+import { lunchBreakDetectionService } from '../unused/lunchBreakDetectionService';
+import { type SmartStartSite, smartStartService } from '../unused/smartStartService';
+import { syncService } from '../unused/syncService';
 import { handToNativeAuthority, type NamedSite, toCallbackAnswer } from './handOff';
 import { followPower, type Power, powerModeOf } from './power';
 import {

@@ -6,8 +6,8 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { activityCollectionService } from '../activityCollectionService';
 import { sensorFusionService } from '../sensorFusionService';
-import { smartStartService } from '../smartStartService';
 import { ION, onShift, pass, SECOND, SHIFT_START } from '../testing';
+import { smartStartService } from '../unused/smartStartService';
 import { MasterTrackingService } from './index';
 import { powerModeOf } from './power';
 

@@ -1,6 +1,6 @@
 import type { DailyActivitySummary, GpsHealth } from '../activityCollectionService';
-import type { ActivityAnomalyResult } from '../anomalyDetectionService';
 import type { Place } from '../geometry';
+import type { ActivityAnomalyResult } from '../unused/anomalyDetectionService';
 import type { PowerMode } from './power';
 
 export type CheckInMethod = 'manual' | 'auto';

@@ -4,10 +4,10 @@ import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { DEFAULT_GEOFENCE_RADIUS_M } from '@/utils/syncConstants';
 import { phoneTime } from '@/utils/time';
 import { activityCollectionService, type DailyActivitySummary } from '../activityCollectionService';
-import { type ActivityAnomalyResult, anomalyDetectionService } from '../anomalyDetectionService';
 import type { Place } from '../geometry';
-import { lunchBreakDetectionService } from '../lunchBreakDetectionService';
 import { sensorFusionService } from '../sensorFusionService';
+import { type ActivityAnomalyResult, anomalyDetectionService } from '../unused/anomalyDetectionService';
+import { lunchBreakDetectionService } from '../unused/lunchBreakDetectionService';
 
 /** A check-in of the orchestrator's own. */
 export interface Visit {

@@ -1,6 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { attempt } from '@/utils/attempt';
-import type { DailyActivitySummary } from '../activityCollectionService';
+import type { DailyActivitySummary } from '../../activityCollectionService';
 import {
   foldDay,
   getDefaultBaseline,

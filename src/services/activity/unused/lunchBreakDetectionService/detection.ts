@@ -1,6 +1,6 @@
 import { haversineDistance } from '@/utils/geoUtils';
-import type { Place } from '../geometry';
-import { mean, pairsOf, sum } from '../signal';
+import type { Place } from '../../geometry';
+import { mean, pairsOf, sum } from '../../signal';
 
 export interface BreakSample extends Place {
   timestamp: number;

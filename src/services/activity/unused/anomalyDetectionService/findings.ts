@@ -1,6 +1,6 @@
 import type { Vector } from '#platform/motion';
 import { phoneTime } from '@/utils/time';
-import { lengthOf } from '../signal';
+import { lengthOf } from '../../signal';
 import type { MeasuredDay, WorkerActivityBaseline } from './baseline';
 
 export interface ActivityAnomaly {

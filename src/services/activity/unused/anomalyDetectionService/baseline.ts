@@ -1,6 +1,6 @@
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { phoneTime } from '@/utils/time';
-import type { DailyActivitySummary } from '../activityCollectionService';
+import type { DailyActivitySummary } from '../../activityCollectionService';
 
 /** How a worker's days usually go. Shares run from 0 to 1. */
 export type WorkerActivityBaseline = ReturnType<typeof getDefaultBaseline>;

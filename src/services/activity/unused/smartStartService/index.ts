@@ -7,7 +7,7 @@ import { permissions } from '#platform/permissions';
 import { safeJsonParse } from '@/services/attendanceMode/mobileConfigService';
 import { haversineDistance } from '@/utils/geoUtils';
 import { phoneTime } from '@/utils/time';
-import { lengthOf, populationVariance } from '../signal';
+import { lengthOf, populationVariance } from '../../signal';
 import { isWorkTime, replaceMorningReminders, type SmartStartSchedule } from './schedule';
 
 export type { SmartStartSchedule };
