@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
 import { useLatest } from './useLatest';
-import { useSessionCredentials } from './useSessionCredentials';
+import { useSessionOwner, useSessionToken } from './useSessionOwner';
 
 const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false, error: null };
 const ASKED = { ...NOT_ASKED, isLoading: true };
@@ -13,7 +13,8 @@ export function useLivePages<Row>(
   args: BackendArguments | null,
   pageSize: number,
 ): LivePagesState<Row> & { loadMore(): void /** Begins anew with the first page. */; retry(): void } {
-  const { owner, sessionToken } = useSessionCredentials();
+  const owner = useSessionOwner();
+  const sessionToken = useSessionToken();
   const [tries, setTries] = useState(0);
   const question = args && sessionToken && JSON.stringify([name, args, tries, owner]);
   const [latest, setLatest] = useState<{ question: string; state: LivePagesState<Row> } | null>(null);

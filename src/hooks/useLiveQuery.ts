@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
-import { useSessionCredentials } from './useSessionCredentials';
-import { useHasToken } from './useSessionOwner';
+import { useHasToken, useSessionOwner, useSessionToken } from './useSessionOwner';
 
 export interface LiveAnswer<Answer> {
   /** Undefined while none has arrived. */
@@ -32,8 +31,8 @@ export function useWorkerQuery<Answer>(name: string, args: BackendArguments | nu
 
 /** The same for questions that a worker of the first versions may ask, too: without a token he is known to the client. */
 export function useOwnQuery<Answer>(name: string, args: BackendArguments | null, attempt = 0): LiveAnswer<Answer> {
-  const { owner, sessionToken } = useSessionCredentials();
-  return useFollowedQuery(args && JSON.stringify([name, args, attempt, owner]), sessionToken);
+  const owner = useSessionOwner();
+  return useFollowedQuery(args && JSON.stringify([name, args, attempt, owner]), useSessionToken());
 }
 
 /** A renewed token asks again, and the answer that stands is shown until the next one arrives. */

@@ -1,9 +1,7 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import { useShallow } from 'zustand/react/shallow';
-import { type AuthState, useAuthStore } from '@/store/authStore';
-import { CapturedSession, signInKey } from '@/store/signedIn';
-
-const sessionOf = (state: AuthState) => new CapturedSession(state);
+import { useAuthStore } from '@/store/authStore';
+import { signInKey } from '@/store/signedIn';
+import { useSessionOwner } from './useSessionOwner';
 
 /**
  * Whose screen this is. `session` stays the same object from his sign-in to his sign-out. `key` names it, and is null
@@ -11,7 +9,7 @@ const sessionOf = (state: AuthState) => new CapturedSession(state);
  * awaited step.
  */
 export function useWorkerSession() {
-  const session = useAuthStore(useShallow(sessionOf));
+  const session = useSessionOwner();
   const key = useAuthStore(signInKey);
   const isMounted = useRef(false);
   useLayoutEffect(() => {
