@@ -4,7 +4,12 @@ import { clock } from '#platform/clock';
 import { http } from '#platform/http';
 import { secureStore } from '#platform/secureStore';
 import { createAuthStore } from './auth/createAuthStore';
-import { readStoredCredentials, readStoredWorkerSessionSnapshot, wipeCredentials } from './auth/credentials';
+import {
+  readStoredCredentials,
+  readStoredWorkerSessionSnapshot,
+  storeCredentials,
+  wipeCredentials,
+} from './auth/credentials';
 import {
   ANDREI,
   type Application,
@@ -441,10 +446,10 @@ test('a session that could not be deleted is void at the next start, and gone at
 test('what earlier versions stored as the server told it breaks no screen at a start without a network', async () => {
   await withSessionOf(ION);
   const stored = JSON.parse((await readStoredCredentials()).auth_user!);
-  await secureStore.setItem('auth_user', JSON.stringify({ ...stored, name: { first: 'Ion' }, phone: 7 }));
+  await storeCredentials({ auth_user: JSON.stringify({ ...stored, name: { first: 'Ion' }, phone: 7 }) });
   phone.network.disconnect();
   const { user } = (await startApplication()).session();
-  expect(user).toEqual({ ...stored, name: '', phone: undefined });
+  expect(user).toEqual({ ...stored, name: 'Muncitor', phone: undefined });
 });
 
 test.each([

@@ -4,7 +4,6 @@ import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
-import { companyNameFromSession } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
 import { readEndedSession } from './endedSession';
@@ -14,9 +13,10 @@ import { askPartner, type WaitingAttendance } from './partners';
 import { askServer } from './serverRequest';
 import { makeWayFor, readStoredOwner } from './sessionEnd';
 import { LEGACY_LANE, readServerErrorCode } from './sessionErrors';
-import { OTHER_WORKER, placeholderEmail, SIGN_IN_REFUSALS } from './signInTexts';
+import { OTHER_WORKER, SIGN_IN_REFUSALS } from './signInTexts';
 import { captureAuthTransitionEvent } from './timeline';
 import type { AuthActions, AuthUser, TokenSignInResult } from './types';
+import { buildServerWorkerUser } from './user';
 import {
   gateFields,
   LEGACY_LANE_MESSAGE,
@@ -30,25 +30,6 @@ const WRONG_CREDENTIALS = 'Credențiale invalide';
 
 function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value) || undefined;
-}
-
-/** None when the answer does not name a worker of a company. */
-function buildSignedInUser(answer: PlainRecord, sessionGeneration: number): AuthUser | null {
-  const worker = isRecord(answer.worker) ? answer.worker : {};
-  const id = textOf(worker._id);
-  const companyId = textOf(worker.companyId);
-  if (!id || !companyId) return null;
-  return {
-    id,
-    email: textOf(answer.workerEmail) ?? textOf(worker.email) ?? placeholderEmail(id),
-    name: textOf(worker.name) ?? '',
-    role: textOf(worker.role) ?? 'muncitor',
-    companyId,
-    companyName: companyNameFromSession(companyId, answer.company),
-    sessionGeneration,
-    workerId: id,
-    phone: textOf(worker.phone),
-  };
 }
 
 /** Whose the phone is, or was until lately: he may have signed out in the middle of his shift. */
@@ -149,7 +130,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
     const sessionGeneration = await advanceSessionGeneration();
     const sessionToken = textOf(answer.sessionToken);
     if (!sessionToken?.trim()) return null;
-    const user = buildSignedInUser(answer, sessionGeneration);
+    const user = buildServerWorkerUser(answer, sessionGeneration, null);
     if (!user) {
       unstored = null;
       throw new Error('');

@@ -1,13 +1,16 @@
 import { firstText, isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { companyNameFromSession } from './companyName';
+import { placeholderEmail } from './signInTexts';
 import type { AuthUser } from './types';
+
+const NAMELESS = 'Muncitor';
 
 /**
  * The user as he is stored, and as the server tells of him. Screens take each field for a text, so anything else counts
  * as missing, and then he stays as he was known. None when the server names no worker of a company.
  */
 export function buildServerWorkerUser(
-  { worker, company }: PlainRecord,
+  { worker, workerEmail, company }: PlainRecord,
   sessionGeneration: number,
   held: AuthUser | null,
 ): AuthUser | null {
@@ -19,8 +22,8 @@ export function buildServerWorkerUser(
   return {
     id,
     workerId: id,
-    email: known?.email ?? '',
-    name: trimmedOrNull(worker.name) ?? known?.name ?? 'Muncitor',
+    email: known?.email || (firstText(workerEmail, worker.email) ?? placeholderEmail(id)),
+    name: trimmedOrNull(worker.name) ?? known?.name ?? NAMELESS,
     role: trimmedOrNull(worker.role) ?? known?.role ?? 'muncitor',
     companyId,
     companyName: companyNameFromSession(companyId, company, known),
@@ -33,7 +36,7 @@ export function buildServerWorkerUser(
 export function userFromStorage(stored: PlainRecord, workerId: string, sessionGeneration: number | null): AuthUser {
   const texts = Object.fromEntries(Object.entries(stored).filter(([, value]) => typeof value === 'string'));
   return {
-    ...({ email: '', name: '', role: 'muncitor', ...texts } as AuthUser),
+    ...({ email: '', name: NAMELESS, role: 'muncitor', ...texts } as AuthUser),
     workerId,
     ...(sessionGeneration !== null && { sessionGeneration }),
   };
