@@ -4,6 +4,5 @@ import { ErrorBoundary } from './ErrorBoundary';
 
 /** For screens that outlive a sign-in: whoever comes next finds nothing that was opened, written or said before him. */
 export function WorkerErrorBoundary({ children }: { children: ReactNode }) {
-  const { companyId, workerId, sessionGeneration } = useSessionOwner();
-  return <ErrorBoundary key={`${companyId}:${workerId}:${sessionGeneration}`}>{children}</ErrorBoundary>;
+  return <ErrorBoundary key={JSON.stringify(useSessionOwner())}>{children}</ErrorBoundary>;
 }

@@ -1,10 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
-import {
-  type ManualAttendanceOwner,
-  manualAttendanceScopeCache,
-} from '@/services/attendanceMode/manualAttendanceScopeCache';
+import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
 import {
   BOOTSTRAP_QUERY,
   type BootstrapOwner,
@@ -164,16 +161,8 @@ function useResolvedAnswer(
   return { bootstrap: getCachedBootstrapResponse(key) as MobileSessionBootstrap | undefined, error };
 }
 
-function useProjectScope(
-  { companyId, workerId, sessionGeneration }: SignIn,
-  enabled: boolean,
-  bootstrap: MobileSessionBootstrap | undefined,
-) {
-  const isHeld = useAuthStore(hasUsableSession) && enabled;
-  const owner = useMemo<ManualAttendanceOwner | null>(
-    () => (isHeld && companyId && workerId && sessionGeneration ? { companyId, workerId, sessionGeneration } : null),
-    [isHeld, companyId, workerId, sessionGeneration],
-  );
+function useProjectScope(worker: SignIn, enabled: boolean, bootstrap: MobileSessionBootstrap | undefined) {
+  const owner = useAuthStore(hasUsableSession) && enabled ? worker : null;
 
   useEffect(() => {
     if (owner) void manualAttendanceScopeCache.hydrate();

@@ -6,8 +6,8 @@ import {
   snapshotOfServerAnswer,
 } from '@/services/attendanceMode/pontajConfigSnapshot';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { useAuthStore } from '@/store/authStore';
-import { hasUsableSession } from '@/store/signedIn';
+import { isCompleteOwner, isSameOwner, useAuthStore } from '@/store/authStore';
+import { hasUsableSession, type SignIn } from '@/store/signedIn';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { timers } from '@/utils/time';
 import { useLiveQuery } from './useLiveQuery';
@@ -16,68 +16,52 @@ import { useHasToken, useSessionOwner } from './useSessionOwner';
 const POLL_MS = 3000;
 
 interface Held {
-  /** Whose it is. */
-  owner: string;
+  owner: SignIn;
   signature: string;
   snapshot: PontajConfigSnapshot;
 }
 
-const NOTHING_HELD = { owner: '', signature: '', snapshot: null };
-
 /** What the attendance mode service knows of this worker; it may still serve the one before. */
-function readServiceConfig(owner: string): Held | typeof NOTHING_HELD {
+function readServiceConfig(owner: SignIn): Held | null {
   const config = pontajModeService.getConfig();
-  const { runtimeOwner: served } = config;
   const snapshot = snapshotOfConfig(config);
-  if (!snapshot || (served && ownerKey(served) !== owner)) return NOTHING_HELD;
+  if (!snapshot || (config.runtimeOwner && !isSameOwner(config.runtimeOwner, owner))) return null;
   return { owner, signature: buildStableSnapshotSignature(snapshot), snapshot };
-}
-
-function ownerKey({ companyId, workerId }: { companyId?: string | null; workerId?: string | null }): string {
-  return JSON.stringify([companyId ?? null, workerId ?? null]);
 }
 
 /** How the signed-in worker's attendance is recorded, as of now; null while that is not known. */
 export function usePontajConfig({ enabled = true }: { enabled?: boolean } = {}): PontajConfigSnapshot | null {
-  const session = useSessionOwner();
+  const owner = useSessionOwner();
   const hasToken = useHasToken();
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
-  const mayInitialize = useAuthStore(hasUsableSession) && Number(session.sessionGeneration) > 0;
-  const owner = ownerKey(session);
-  const [held, setHeld] = useState(() => (enabled && hasToken ? readServiceConfig(owner) : NOTHING_HELD));
+  const mayInitialize = useAuthStore(hasUsableSession) && Number(owner.sessionGeneration) > 0;
+  const [held, setHeld] = useState(() => (enabled ? readServiceConfig(owner) : null));
 
   useEffect(() => {
-    if (!enabled) return;
-    if (!hasToken) {
-      setHeld(NOTHING_HELD);
-      return;
-    }
+    if (!enabled || !hasToken) return;
     let isStopped = false;
     const refresh = () => {
       if (isStopped) return;
       const latest = readServiceConfig(owner);
-      if (latest.snapshot) setHeld((present) => (isEqual(present, latest) ? present : latest));
+      if (!latest) return;
+      const isHeld = (present: Held | null) => present?.owner === owner && present.signature === latest.signature;
+      setHeld((present) => (isHeld(present) ? present : latest));
     };
     refresh();
     const interval = timers.setInterval(refresh, POLL_MS);
     const stopListening = pontajModeService.onConfigChange(refresh);
-    const { companyId, workerId } = session;
-    if (mayInitialize && companyId && workerId) {
-      pontajModeService.initialize(workerId).then(refresh, () => undefined);
+    if (mayInitialize && isCompleteOwner(owner)) {
+      pontajModeService.initialize(owner.workerId).then(refresh, () => undefined);
     }
     return () => {
       isStopped = true;
       timers.clearInterval(interval);
       stopListening();
     };
-  }, [enabled, hasToken, session, owner, mayInitialize]);
+  }, [enabled, hasToken, owner, mayInitialize]);
 
   const answered = useServerAnswer(enabled && isAuthenticated && !hasToken);
-  return answered ?? (held.owner === owner ? held.snapshot : null);
-}
-
-function isEqual(one: { owner: string; signature: string }, other: { owner: string; signature: string }): boolean {
-  return one.owner === other.owner && one.signature === other.signature;
+  return answered ?? (hasToken && held?.owner === owner ? held.snapshot : null);
 }
 
 /** For a worker without a session token, who has no other way to his settings. */

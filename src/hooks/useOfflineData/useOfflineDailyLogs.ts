@@ -10,6 +10,8 @@ import {
   readLegacyJournalRecoveryNotice,
   type WorkerDailyLog,
 } from '@/services/fieldWork/workerDailyLogs';
+import { isCompleteOwner } from '@/store/authStore';
+import { useOwnedRead } from '../hours/useOwnedRead';
 import { useIsOnline } from '../useIsOnline';
 import { useLivePages } from '../useLivePages';
 import { useHasToken, useSessionOwner } from '../useSessionOwner';
@@ -33,9 +35,9 @@ const PAGE = 20;
 
 /** The worker's own journal of one site, with the entries that still wait on this phone. */
 export function useOfflineDailyLogs({ projectId = null }: { projectId?: string | null } = {}): OfflineDailyLogsView {
-  const { companyId, workerId } = useSessionOwner();
-  const isSignedIn = useHasToken() && companyId !== null && workerId !== null;
-  const ownerKey = `${companyId}:${workerId}`;
+  const owner = useSessionOwner();
+  const { companyId, workerId } = owner;
+  const isSignedIn = useHasToken() && isCompleteOwner(owner);
   const isOnline = useIsOnline();
   const isFocused = useIsFocused();
   const [queue] = useState(() => new QueuedDailyLogs());
@@ -44,12 +46,12 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const question = projectId ? { projectId } : null;
   const served = useLivePages<WorkerDailyLog>('dailyLogs:listWorkerContributionsForSession', question, PAGE);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
-  useEffect(() => queue.show(), [queue, ownerKey]);
+  useEffect(() => queue.show(), [queue, owner]);
   const isWaiting = actions.some(isWaitingForDelivery);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
   useEffect(
     () => (isFocused && isSignedIn ? queue.follow(isWaiting) : undefined),
-    [queue, isFocused, isSignedIn, ownerKey, isWaiting],
+    [queue, isFocused, isSignedIn, owner, isWaiting],
   );
 
   const dailyLogs = useMemo(
@@ -58,7 +60,7 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   );
   return {
     dailyLogs,
-    ...useLegacyNotice(ownerKey, isSignedIn),
+    ...useLegacyNotice(isSignedIn),
     isLoading: (isReading || (isOnline && served.isLoading)) && dailyLogs.length === 0 && projectId !== null,
     isOnline,
     localReadFailed: hasReadFailed,
@@ -70,21 +72,9 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   };
 }
 
-function useLegacyNotice(ownerKey: string, isSignedIn: boolean) {
+function useLegacyNotice(isSignedIn: boolean) {
   const [round, setRound] = useState(0);
-  const question = `${ownerKey}:${round}`;
-  const [read, setRead] = useState<{ question: string; notice: LegacyJournalRecoveryNotice } | null>(null);
-  useEffect(() => {
-    if (!isSignedIn) return;
-    let isCurrent = true;
-    void readLegacyJournalRecoveryNotice().then((notice) => {
-      if (isCurrent) setRead({ question, notice });
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [question, isSignedIn]);
-  const known = read?.question === question ? read.notice : ({ kind: 'checking' } as const);
-  const legacyRecovery: LegacyJournalRecoveryNotice = isSignedIn ? known : { kind: 'none' };
+  const notice = useOwnedRead(isSignedIn ? String(round) : null, readLegacyJournalRecoveryNotice);
+  const legacyRecovery: LegacyJournalRecoveryNotice = notice ?? { kind: isSignedIn ? 'checking' : 'none' };
   return { legacyRecovery, refreshLegacyRecovery: useCallback(() => setRound((last) => last + 1), []) };
 }

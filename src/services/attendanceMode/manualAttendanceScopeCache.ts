@@ -1,5 +1,6 @@
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { isSameSignIn, type SignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
@@ -7,7 +8,7 @@ import { isRecord, type PlainRecord, recordsOf } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { getPontajAssignedProjectScope, type ManualAttendanceScope } from './assignedProjectScope';
 
-export interface ManualAttendanceOwner {
+interface ManualAttendanceOwner {
   companyId: string;
   workerId: string;
   sessionGeneration: number;
@@ -41,16 +42,6 @@ function isOwner(owner: unknown): owner is ManualAttendanceOwner {
   return isRecord(owner) && isId(owner.companyId) && isId(owner.workerId) && isPositiveInteger(owner.sessionGeneration);
 }
 
-function isSameOwner(one: unknown, other: unknown): boolean {
-  return (
-    isOwner(one) &&
-    isOwner(other) &&
-    one.companyId === other.companyId &&
-    one.workerId === other.workerId &&
-    one.sessionGeneration === other.sessionGeneration
-  );
-}
-
 const ownerOf = ({ companyId, workerId, sessionGeneration }: ManualAttendanceOwner): ManualAttendanceOwner => ({
   companyId,
   workerId,
@@ -75,7 +66,13 @@ function decodeRecord(text: string | null): ManualAttendanceScopeRecord | null {
   if (scope === null) return emptyRecord(owner, generatedAt);
 
   if (!isPositiveInteger(expiresAt) || expiresAt <= generatedAt || !isRevision(assignmentRevision)) return null;
-  if (!isRecord(scope) || !isSameOwner(scope, owner) || scope.source !== 'authenticated_worker_snapshot') return null;
+  if (
+    !isRecord(scope) ||
+    !isOwner(scope) ||
+    !isSameSignIn(scope, owner) ||
+    scope.source !== 'authenticated_worker_snapshot'
+  )
+    return null;
   const { kind, projectIds } = scope;
   if (kind !== 'assigned' && kind !== 'company') return null;
   if (!Array.isArray(projectIds) || projectIds.length > MOST_PROJECTS || !projectIds.every(isId)) return null;
@@ -147,7 +144,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
 
   function select(owner: unknown, answer: PlainRecord | null): ManualAttendanceScopeRecord | null {
     if (!isOwner(owner)) return null;
-    const own = held && isSameOwner(held.owner, owner) ? held : null;
+    const own = isSameSignIn(held?.owner, owner) ? held : null;
     if (!answer) return own;
 
     const isDated = isPositiveInteger(answer.generatedAt);
@@ -207,13 +204,13 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
       return hydration;
     },
     /** What stands for this owner, a newer answer of the server taken into account. */
-    get(owner: ManualAttendanceOwner | null, answer: PlainRecord | null | undefined): ManualAttendanceScope | null {
+    get(owner: SignIn | null, answer: PlainRecord | null | undefined): ManualAttendanceScope | null {
       const selected = select(owner, answer ?? null);
       if (!selected?.scope || selected.expiresAt <= officeTime.now()) return null;
       return { ...selected.scope, projectIds: [...selected.scope.projectIds], validUntil: selected.expiresAt };
     },
     /** Takes up an answer of the server; settles with the latest write, and fails when that one failed. */
-    observe(owner: ManualAttendanceOwner | null, answer: PlainRecord | null | undefined): Promise<void> {
+    observe(owner: SignIn | null, answer: PlainRecord | null | undefined): Promise<void> {
       logState(owner, answer ?? null);
       const selected = answer ? select(owner, answer) : null;
       if (!selected) return latestWrite;

@@ -14,7 +14,8 @@ import { getAttendancePrivacyNow, getAttendanceSensingEligibility } from '@/serv
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
+import { captureSession, isSignedIn } from '@/store/signedIn';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { timers } from '@/utils/time';
 
@@ -33,11 +34,9 @@ const HEALTH_EVERY_MS = 15_000;
 
 /** Changes whenever what the core said a moment ago may no longer be shown. */
 export function readDisplayScopeKey(): string {
-  const session = useAuthStore.getState();
-  const owner = consentOwner(session);
   const revision = pontajModeService.getConfig().privacyPolicy?.revision;
-  const eligibility = pontajDisplayEligibilityKey(getAttendanceSensingEligibility(owner));
-  return JSON.stringify([owner, session.sessionGeneration, revision, eligibility]);
+  const eligibility = pontajDisplayEligibilityKey(getAttendanceSensingEligibility());
+  return JSON.stringify([captureSession(), revision, eligibility]);
 }
 
 /** Whether the worker's position may be shown at this moment, and the position if so. */
@@ -46,7 +45,6 @@ export function getNativeUiEligibility(
   owner: NativeDisplayOwner,
 ): { eligibility: DisplayEligibility; fix: NativeDisplayFix | null } {
   const session = useAuthStore.getState();
-  const { companyId, workerId } = consentOwner(session);
   const projectId = getPontajNativeDisplayProject(projection, owner, nativeSites);
   const now = getAttendancePrivacyNow();
   const eligibility = resolvePontajNativeDisplayEligibility({
@@ -56,7 +54,7 @@ export function getNativeUiEligibility(
     owner,
     nativeSites,
     sessionGeneration: session.sessionGeneration,
-    consent: session.trackingConsentAccepted === true && companyId === owner.companyId && workerId === owner.workerId,
+    consent: session.trackingConsentAccepted === true && isSignedIn(owner),
     now,
   });
   return { eligibility, fix: getPontajNativeDisplayFix(projection, eligibility, now) };
