@@ -33,14 +33,6 @@ export const { useAuthStore, endLeftSessions } = session;
 /** Lets services take part in sign-in, consent and sign-out. */
 export const { register: registerSessionPartners, replace: replaceSessionPartners } = session.partners;
 
-/** The server has ended the session. Its worker stays signed in on the phone, where his attendance goes on. */
-export function askForNewSignIn(): void {
-  useAuthStore.setState(({ user, isAuthenticated }) => ({
-    needsReLogin: true,
-    isAuthenticated: user !== null || isAuthenticated,
-  }));
-}
-
 /** Whom the office has signed out, and who may still be at work. */
 export function readWorkerOfEndedSession(): Promise<CompleteSessionOwner | null> {
   return readEndedSession(useAuthStore.getState());

@@ -4,7 +4,7 @@ const URL_OF_BOOTSTRAP = 'https://firma.example/api/mobile/bootstrap';
 const CHALLENGE = '0123456789abcdef'.repeat(2);
 const owner = { companyId: 'c1', workerId: 'ana', sessionGeneration: 3 };
 
-let session: { owner: typeof owner; token: string } | null;
+let present: typeof owner | null;
 let results: BackendTimeMeasurementResult[];
 const native = {
   beginBackendTimeMeasurement: jest.fn(),
@@ -27,7 +27,7 @@ const committed = {
 
 beforeEach(() => {
   jest.useFakeTimers();
-  session = { owner, token: 'token' };
+  present = owner;
   results = [];
   native.beginBackendTimeMeasurement.mockReset().mockResolvedValue(begun);
   native.completeBackendTimeMeasurement.mockReset().mockResolvedValue(committed);
@@ -39,10 +39,10 @@ const measure = (url = URL_OF_BOOTSTRAP, isIos = true) =>
   createIosBootstrapTimeMeasurement({
     requestBudgetMs: 4000,
     isIos: () => isIos,
-    currentSession: () => session,
+    currentOwner: () => present,
     bridge: () => native,
     onResult: (result) => results.push(result),
-  })(url, 'token');
+  })(url);
 
 const response = (url: string, measured: object = {}) => ({
   status: 200,

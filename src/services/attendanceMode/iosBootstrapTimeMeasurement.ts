@@ -1,10 +1,12 @@
+import { isSameSignIn } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type TimerHandle, timers } from '@/utils/time';
 
-interface MeasuredSession {
-  owner: { companyId: string; workerId: string; sessionGeneration: number };
-  token: string;
+interface MeasuredSignIn {
+  companyId: string;
+  workerId: string;
+  sessionGeneration: number;
 }
 
 type NativeOperation = (request: PlainRecord) => Promise<unknown>;
@@ -28,7 +30,7 @@ export interface IosBootstrapTimeMeasurementOptions {
   /** For the whole measurement, the request included. */
   requestBudgetMs: number;
   isIos(): boolean;
-  currentSession(): MeasuredSession | null;
+  currentOwner(): MeasuredSignIn | null;
   bridge(): TimeMeasurementBridge;
   onResult?(result: BackendTimeMeasurementResult): void;
 }
@@ -95,18 +97,8 @@ function parseEndpoint(text: string): URL | null {
   return url && isAllowed ? url : null;
 }
 
-function isSameSession(one: MeasuredSession, other: MeasuredSession | null): boolean {
-  return (
-    other !== null &&
-    one.token === other.token &&
-    one.owner.companyId === other.owner.companyId &&
-    one.owner.workerId === other.owner.workerId &&
-    one.owner.sessionGeneration === other.owner.sessionGeneration
-  );
-}
-
 /** The server's measurement, when the answer belongs to this challenge, owner and session. */
-function measurementIn(response: BootstrapResponse, sent: URL, challenge: string, session: MeasuredSession) {
+function measurementIn(response: BootstrapResponse, sent: URL, challenge: string, owner: MeasuredSignIn) {
   const { body } = response;
   const received = parseEndpoint(response.url);
   const challenges = received?.searchParams.getAll(CHALLENGE_PARAMETER) ?? [];
@@ -120,8 +112,8 @@ function measurementIn(response: BootstrapResponse, sent: URL, challenge: string
     measured.version === 1 &&
     measured.source === 'convex_bootstrap_http_action' &&
     measured.challenge === challenge &&
-    companyId === session.owner.companyId &&
-    workerId === session.owner.workerId &&
+    companyId === owner.companyId &&
+    workerId === owner.workerId &&
     isIdentifier(sessionId) &&
     bootstrap.session.companyId === companyId &&
     bootstrap.session.workerId === workerId &&
@@ -170,21 +162,20 @@ function committedResult(answer: unknown): BackendTimeMeasurementResult {
  * is nothing to measure, and the request then goes out unchanged.
  */
 export function createIosBootstrapTimeMeasurement(options: IosBootstrapTimeMeasurementOptions) {
-  return async (address: string, sessionToken: string): Promise<BootstrapTimeMeasurementHandle | null> => {
+  return async (address: string): Promise<BootstrapTimeMeasurementHandle | null> => {
     const { requestBudgetMs } = options;
     if (!options.isIos() || !isWhole(requestBudgetMs, 1) || requestBudgetMs > LONGEST_BUDGET_MS) return null;
     try {
       const url = parseEndpoint(address);
-      const current = options.currentSession();
+      const owner = options.currentOwner();
       const { beginBackendTimeMeasurement, completeBackendTimeMeasurement, cancelBackendTimeMeasurement } =
         options.bridge();
       if (!url || url.searchParams.has(CHALLENGE_PARAMETER)) return null;
-      if (!current || !sessionToken || current.token !== sessionToken) return null;
-      if (!isIdentifier(current.owner.companyId) || !isIdentifier(current.owner.workerId)) return null;
-      if (!isWhole(current.owner.sessionGeneration, 0)) return null;
+      if (!owner || !isIdentifier(owner.companyId) || !isIdentifier(owner.workerId)) return null;
+      if (!isWhole(owner.sessionGeneration, 0)) return null;
       if (!beginBackendTimeMeasurement || !completeBackendTimeMeasurement || !cancelBackendTimeMeasurement) return null;
 
-      return await new TimeMeasurement(url, { owner: { ...current.owner }, token: sessionToken }, options, {
+      return await new TimeMeasurement(url, { ...owner }, options, {
         begin: beginBackendTimeMeasurement,
         complete: completeBackendTimeMeasurement,
         cancel: cancelBackendTimeMeasurement,
@@ -208,14 +199,14 @@ class TimeMeasurement {
 
   constructor(
     private readonly url: URL,
-    private readonly session: MeasuredSession,
+    private readonly owner: MeasuredSignIn,
     private readonly options: IosBootstrapTimeMeasurementOptions,
     private readonly native: Record<'begin' | 'complete' | 'cancel', NativeOperation>,
   ) {}
 
   async begin(): Promise<BootstrapTimeMeasurementHandle | null> {
     this.budget = timers.setTimeout(() => this.close(), this.options.requestBudgetMs);
-    const request = { ...this.session.owner, serverOrigin: this.url.origin };
+    const request = { ...this.owner, serverOrigin: this.url.origin };
     const begun = this.native.begin(request).then((answer) => {
       // An answer that comes too late still opened a measurement on the native side.
       if (isRecord(answer) && isChallenge(answer.challenge)) this.challenge = answer.challenge;
@@ -252,12 +243,12 @@ class TimeMeasurement {
     if (this.isFinished) return;
     this.isFinished = true;
     try {
-      const measurement = this.isCurrent() ? measurementIn(response, this.url, challenge, this.session) : null;
+      const measurement = this.isCurrent() ? measurementIn(response, this.url, challenge, this.owner) : null;
       if (!measurement) {
         this.close();
         return;
       }
-      const { owner } = this.session;
+      const { owner } = this;
       const completed = this.native.complete({
         ...owner,
         serverOrigin: this.url.origin,
@@ -292,7 +283,7 @@ class TimeMeasurement {
   }
 
   private isCurrent(): boolean {
-    return isSameSession(this.session, this.options.currentSession());
+    return isSameSignIn(this.owner, this.options.currentOwner());
   }
 
   private report(result: BackendTimeMeasurementResult): void {

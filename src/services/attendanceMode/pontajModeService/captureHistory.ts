@@ -8,11 +8,12 @@ import {
   normalizeAttendancePrivacyPolicy,
   retainAttendancePrivacyHistory,
 } from '@/services/attendanceCore/privacyPolicy';
+import { withTokenOf } from '@/services/foundation/callAs';
 import type { CompleteSessionOwner } from '@/store/authStore';
-import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
+import { captureCompleteSession, isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { backendOrigin, currentSessionToken, fetchWithTimeout } from './backendRequest';
+import { backendOrigin, fetchWithTimeout } from './backendRequest';
 import type { WorkerConfiguration } from './configuration';
 
 const RULE_FIELDS = [
@@ -116,20 +117,19 @@ export class CaptureHistory {
 
   async fetchDay(dayKey: string): Promise<boolean> {
     try {
-      const owner = readSignedInWorker();
-      const token = currentSessionToken();
+      const owner = captureCompleteSession();
       const origin = backendOrigin();
-      if (!DAY_KEY.test(dayKey) || !owner || !token || !origin) return false;
+      if (!DAY_KEY.test(dayKey) || !owner || !origin) return false;
 
       const url = `${origin}/api/mobile/config?captureDayKey=${encodeURIComponent(dayKey)}`;
-      const response = await fetchWithTimeout(url, token);
+      const response = await withTokenOf(owner, (token) => fetchWithTimeout(url, token));
       const body: unknown = response.ok && JSON.parse(response.text);
       if (!isRecord(body) || body.success !== true || !isRecord(body.capturePrivacyPolicy)) return false;
       const { historicalOnly, dayKey: answeredDay } = body.capturePrivacyPolicy;
       if (historicalOnly !== true || answeredDay !== dayKey) return false;
 
       const grant = normalizeAttendancePrivacyPolicy(body.capturePrivacyPolicy);
-      if (!grant || !belongsTo(owner, grant) || !isSignedIn(owner)) return false;
+      if (!grant || !belongsTo(owner, grant) || !owner.isCurrent()) return false;
       const isWithinDay = grant.intervals.every(
         ({ startTsUtc, endTsUtc }) =>
           toRomaniaDateKey(startTsUtc) === dayKey && toRomaniaDateKey(endTsUtc - 1) === dayKey,

@@ -171,16 +171,19 @@ describe('a refused session', () => {
   });
 
   test.each([
-    [true, false],
-    [false, true],
-  ])('that was renewed (%s) asks for a new sign-in: %s', async (renewed, needsReLogin) => {
-    answer({}, 401);
-    refreshSession.mockResolvedValue(renewed);
-    await service.initialize(workers.ion);
-    expect(refreshSession).toHaveBeenCalledTimes(1);
-    expect(useAuthStore.getState()).toMatchObject({ needsReLogin, isAuthenticated: true });
-    expect(service.getConfig().runtimeConfigHydration).toBe('unavailable');
-  });
+    [true, 'resolved'],
+    [false, 'unavailable'],
+  ])(
+    'is asked for once more where the server renews it (%s); else the refresh has said what follows',
+    async (renewed, hydration) => {
+      backend.controls.addFault({ target: BOOTSTRAP, times: 1, fault: { do: 'answer', body: {}, status: 401 } });
+      refreshSession.mockResolvedValue(renewed);
+      await service.initialize(workers.ion);
+      expect(refreshSession).toHaveBeenCalledTimes(1);
+      expect(useAuthStore.getState()).toMatchObject({ needsReLogin: false, isAuthenticated: true });
+      expect(service.getConfig().runtimeConfigHydration).toBe(hydration);
+    },
+  );
 });
 
 test('a deployment that has switched the bootstrap off is asked for the configuration alone', async () => {

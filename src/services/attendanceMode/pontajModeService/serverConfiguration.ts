@@ -1,14 +1,17 @@
 import { device } from '#platform/device';
 import type { HttpResponse } from '#platform/http';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { withTokenOf } from '@/services/foundation/callAs';
+import { isSessionError } from '@/services/foundation/callFailure';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
-import { askForNewSignIn, consentOwner, useAuthStore } from '@/store/authStore';
+import { consentOwner, useAuthStore } from '@/store/authStore';
+import { captureSession, hasUsableSession } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type BackendTimeMeasurementResult, createIosBootstrapTimeMeasurement } from '../iosBootstrapTimeMeasurement';
 import { mapServerPontajMode } from '../pontajConfigBuilder';
-import { backendOrigin, currentSessionToken, fetchWithTimeout, REQUEST_LIMIT_MS } from './backendRequest';
+import { backendOrigin, fetchWithTimeout, REQUEST_LIMIT_MS } from './backendRequest';
 import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
 import { sameRuntimeOwner } from './owner';
@@ -21,7 +24,6 @@ type Report = (stage: string, outcome: Outcome, details?: { errorCode?: string; 
 interface RunningFetch {
   order: number;
   owner: PontajRuntimeOwner | null;
-  token: string;
   report: Report;
 }
 
@@ -31,8 +33,8 @@ const isIos = () => device.os().name === 'ios';
 export class ServerConfiguration {
   private fetches = 0;
   private latestAnswered = 0;
-  /** The session whose clock was not measured because the native side was not ready yet. */
-  private iosTimeRetry: { owner: PontajRuntimeOwner; token: string } | null = null;
+  /** The worker whose clock was not measured because the native side was not ready yet. */
+  private iosTimeRetry: PontajRuntimeOwner | null = null;
   private iosTimeRetryInFlight: Promise<void> | null = null;
 
   constructor(
@@ -57,10 +59,8 @@ export class ServerConfiguration {
     if (this.iosTimeRetryInFlight) return this.iosTimeRetryInFlight;
     const retry = this.iosTimeRetry;
     this.iosTimeRetry = null;
-    if (!retry || !this.configuration.workerId || !isIos()) return;
-    const { isAuthenticated, isLoading, needsReLogin } = useAuthStore.getState();
-    if (!isAuthenticated || isLoading || needsReLogin || currentSessionToken() !== retry.token) return;
-    if (!sameRuntimeOwner(retry.owner, this.configuration.currentOwner())) return;
+    if (!retry || !isIos() || !hasUsableSession()) return;
+    if (!sameRuntimeOwner(retry, this.configuration.currentOwner())) return;
     this.iosTimeRetryInFlight = this.refreshConfig().finally(() => {
       this.iosTimeRetryInFlight = null;
     });
@@ -72,8 +72,8 @@ export class ServerConfiguration {
     const report = this.createReport();
     report('start', 'info', { metadata: { workerId: this.configuration.workerId } });
     try {
-      const token = currentSessionToken();
-      if (!token) {
+      const session = captureSession();
+      if (session.token() === null) {
         report('session_missing', 'failure', { errorCode: 'sync_session_missing' });
         return null;
       }
@@ -83,41 +83,28 @@ export class ServerConfiguration {
         return null;
       }
       this.fetches += 1;
-      return await this.ask(origin, {
-        order: this.fetches,
-        owner: this.configuration.currentOwner(),
-        token,
-        report,
-      });
+      const fetch = { order: this.fetches, owner: this.configuration.currentOwner(), report };
+      return await withTokenOf(session, (token) => this.ask(origin, token, fetch));
     } catch (error) {
       report('exception', 'failure', {
-        errorCode: 'config_fetch_exception',
+        errorCode: isSessionError(error) ? 'sync_session_expired' : 'config_fetch_exception',
         metadata: { message: errorText(error) },
       });
       return null;
     }
   }
 
-  private async ask(origin: string, fetch: RunningFetch): Promise<Partial<PontajConfig> | null> {
+  private async ask(origin: string, token: string, fetch: RunningFetch): Promise<Partial<PontajConfig> | null> {
     const { report } = fetch;
     const url = `${origin}/api/mobile/bootstrap`;
-    const measure = this.createTimeMeasurement(fetch);
     report('request_sent', 'info', { metadata: { url } });
-    let measurement = await measure(url, fetch.token);
+    const measurement = await this.createTimeMeasurement(fetch)(url);
     try {
-      let response = await fetchWithTimeout(measurement?.url ?? url, fetch.token);
+      const response = await fetchWithTimeout(measurement?.url ?? url, token);
       if (!this.isWanted(fetch)) return null;
-      const newerToken = currentSessionToken();
-      if (response.status === 401 && newerToken && newerToken !== fetch.token) {
-        fetch.token = newerToken;
-        report('bootstrap_stale_token_retry', 'info');
-        await measurement?.cancel();
-        measurement = await measure(url, fetch.token);
-        response = await fetchWithTimeout(measurement?.url ?? url, fetch.token);
-        if (!this.isWanted(fetch)) return null;
-      }
       if (!response.ok) {
-        await this.handleRefusal(response.status, fetch);
+        const { status } = response;
+        report('bootstrap_http_error', 'failure', { errorCode: `http_${status}`, metadata: { status } });
         return null;
       }
 
@@ -126,7 +113,7 @@ export class ServerConfiguration {
       let body: unknown = JSON.parse(response.text);
       if (isRecord(body) && body.status === 'disabled') {
         await measurement?.cancel();
-        const older = await fetchWithTimeout(`${origin}/api/mobile/config`, fetch.token);
+        const older = await fetchWithTimeout(`${origin}/api/mobile/config`, token);
         if (!older.ok || !this.isWanted(fetch)) return null;
         body = JSON.parse(older.text);
       }
@@ -147,36 +134,7 @@ export class ServerConfiguration {
 
   /** An answer counts only for the worker who asked, and only while no later request was answered before it. */
   private isWanted({ owner, order }: RunningFetch): boolean {
-    return (
-      sameRuntimeOwner(owner, this.configuration.currentOwner()) &&
-      currentSessionToken() !== null &&
-      order > this.latestAnswered
-    );
-  }
-
-  private async handleRefusal(status: number, fetch: RunningFetch): Promise<void> {
-    const { report, token } = fetch;
-    const errorCode = status === 401 ? 'sync_session_expired' : `http_${status}`;
-    report('bootstrap_http_error', 'failure', { errorCode, metadata: { status } });
-    if (status !== 401) return;
-    if (currentSessionToken() !== token) {
-      report('bootstrap_stale_token_ignored', 'info');
-      return;
-    }
-
-    report('bootstrap_session_refresh_before_relogin', 'info');
-    const refreshed = await useAuthStore
-      .getState()
-      .refreshSession()
-      .catch(() => false);
-    // Whoever signed out or in meanwhile has nothing to do with the refused session.
-    if (!this.isWanted(fetch)) return;
-    const tokenAdvanced = currentSessionToken() !== token;
-    if (refreshed || tokenAdvanced) {
-      report('bootstrap_session_refresh_recovered', 'info', { metadata: { refreshed, tokenAdvanced } });
-      return;
-    }
-    askForNewSignIn();
+    return sameRuntimeOwner(owner, this.configuration.currentOwner()) && order > this.latestAnswered;
   }
 
   private async applyWhenOwned(prepare: () => Promise<Partial<PontajConfig> | null>): Promise<boolean> {
@@ -210,16 +168,11 @@ export class ServerConfiguration {
     return createIosBootstrapTimeMeasurement({
       requestBudgetMs: REQUEST_LIMIT_MS,
       isIos,
-      currentSession: () => {
-        const owner = this.configuration.currentOwner();
-        const token = currentSessionToken();
-        return owner && token ? { owner, token } : null;
-      },
+      currentOwner: () => this.configuration.currentOwner(),
       bridge: () => attendanceCoreModule,
       onResult: (result) => {
-        const owner = this.configuration.currentOwner();
         const isRetried = result.status === 'unavailable' && result.reason === 'native_binding_unavailable';
-        this.iosTimeRetry = isRetried && owner ? { owner, token: fetch.token } : null;
+        this.iosTimeRetry = isRetried ? this.configuration.currentOwner() : null;
         const outcome = result.status === 'committed' ? 'success' : 'info';
         fetch.report('native_time_calibration', outcome, { metadata: describeMeasurement(result) });
       },
