@@ -1,7 +1,7 @@
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
 import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
-import { consentOwner } from '@/store/authStore';
+import { CapturedSession } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { type TimerHandle, timers } from '@/utils/time';
@@ -13,10 +13,7 @@ const AFTER_RECONNECTION_MS = 35_000;
 /** Tells the backend what this phone can do, without which it sends no command, and then exchanges what waits. */
 export const runMobileAgent: StartupEffect = {
   name: 'mobile_agent_cycle',
-  watches: ({ session }) => {
-    const { companyId, workerId } = consentOwner(session);
-    return [session.sessionGeneration, session.sessionToken === null, companyId, workerId];
-  },
+  watches: ({ session }) => [JSON.stringify(new CapturedSession(session)), session.sessionToken === null],
   start({ session }) {
     if (!session.sessionToken) return undefined;
     const host = ensureMobileAgentRelease1Configured();

@@ -5,7 +5,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
 import { isOnline } from '@/services/offlineSync/network';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
-import { consentOwner, isCompleteOwner } from '@/store/authStore';
+import { isCompleteOwner } from '@/store/authStore';
 import { CapturedSession } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { errorText } from '@/utils/errorText';
@@ -39,9 +39,7 @@ export const runSafetyIncidents: StartupEffect = {
     session.hasTrackingConsent,
     session.trackingConsentAccepted,
     session.isAuthenticated,
-    session.sessionGeneration,
-    consentOwner(session).companyId,
-    consentOwner(session).workerId,
+    JSON.stringify(new CapturedSession(session)),
   ],
   start({ session }) {
     const worker = new CapturedSession(session);
