@@ -10,7 +10,7 @@ import { createMobileAgentRelease1Transport } from '@/services/mobileAgent/wire/
 import { createMobileAgentRelease1WorkerReplyDrain } from '@/services/mobileAgent/wire/replyDelivery';
 import { compare, type Measure } from './compare';
 
-const SESSION = { ...ME, sessionToken: 'token' };
+const SESSION = { ...ME, isCurrent: () => true, token: () => 'token' };
 
 const DELIVERED = [
   { table: 'field_action_outbox_v1', count: 2000, ids: ['operation_id', 'idempotency_key'] },
