@@ -19,6 +19,8 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { endVisitOfEndedSession, findVisitOfEndedSession } from '@/services/timeTracking/visitOfEndedSession';
 import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
 import { useSeamlessTracking } from './useSeamlessTracking';
@@ -322,4 +324,61 @@ test('a core that failed to begin is told again although the worker has checked 
   await settled();
   expect((await coreRuntime()).trackingEnabled).toBe(true);
   await seamlessTracking.manualCheckOut();
+});
+
+describe('who has finished, stays on the site and signs in again', () => {
+  beforeAll(() => {
+    backend.change((db) => {
+      const { _id, _creationTime, ...shift } = db.first('assignments', ({ workerId }) => workerId === ion)!;
+      db.insert('assignments', { ...shift, startTime: '19:00', endTime: '23:00' });
+    });
+  });
+
+  /** Half an hour into his next shift, of two a day. */
+  async function isRecorded(): Promise<boolean> {
+    phone.position.place(ON_THE_ROAD);
+    await phone.time.advance(backend.controls.nextShift({ workerId: ion })! - phone.time.now());
+    standOn(phone, backend, aviatiei);
+    return isRecordedSoon();
+  }
+  async function isRecordedSoon(): Promise<boolean> {
+    await phone.time.advance(30 * MINUTE);
+    return (await attendanceCoreModule.getUiProjection()).activeSession !== null;
+  }
+
+  /** "Am terminat". */
+  async function finish(): Promise<void> {
+    await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
+    await timeTrackingService.refreshActiveSessionFromStorage();
+    expect(await timeTrackingService.checkOut()).toMatchObject({ success: true });
+  }
+
+  test.each<[string, () => Promise<void>]>([
+    ['with a new link', finish],
+    [
+      'after he had signed out',
+      async () => {
+        await finish();
+        await useAuthStore.getState().logout();
+      },
+    ],
+    [
+      'after he had finished before the sign-in form',
+      async () => {
+        await useAuthStore.getState().logout();
+        await endVisitOfEndedSession((await findVisitOfEndedSession())!);
+      },
+    ],
+  ])('%s, is recorded by himself on his next duty, not before', async (_, leave) => {
+    await signIn(ion);
+    startTracking();
+    await settled();
+    expect(await isRecorded()).toBe(true);
+    await leave();
+    await signIn(ion);
+    await settled();
+    expect(await isRecordedSoon()).toBe(false);
+    expect(await isRecorded()).toBe(true);
+    await finish();
+  });
 });

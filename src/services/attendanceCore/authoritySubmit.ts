@@ -32,6 +32,10 @@ export const NO_ACTIVE_SESSION = 'no_active_session';
 /** The core has ended the visit already: after the longest shift, or by a check-out of which it could not tell. */
 export const isVisitOver = (refusal: unknown) => errorText(refusal) === NO_ACTIVE_SESSION;
 
+/** What the core leaves open is settled by the next look at it. */
+export const hasEndedVisit = (answer: NativeManualFallbackAnswer) =>
+  answer?.accepted !== false || isVisitOver(answer.reason);
+
 /** While this holds, every check-in and check-out is a command to the native core. */
 export function isMobileNativeAttendanceAuthorityActive(): boolean {
   return isOfflineV2Enabled() && isAttendanceCoreNativeAuthorityEnabled() && isAttendanceCoreNativeAvailable();

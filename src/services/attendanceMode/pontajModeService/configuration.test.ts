@@ -180,6 +180,28 @@ describe('a worker who ends the duty while the application still starts', () => 
   });
 });
 
+test.each<[string, Record<string, object>, object | null]>([
+  ['his last sign-in', { 'ana:2': { dutyId: 'morning' }, 'ana:1': { dutyId: 'of yesterday' } }, { dutyId: 'morning' }],
+  ['nobody else', { 'ion:2': { dutyId: 'morning' } }, null],
+  ['no sign-in that left none', { 'ana:2': {}, 'ana:1': { dutyId: 'morning' } }, null],
+  ['no duty without a name, or his next one would be forbidden', { 'ana:2': { dutyId: null } }, null],
+])('a sign-in takes over the end of duty of %s', async (_, left, found) => {
+  for (const [signIn, stop] of Object.entries(left)) {
+    const privacyDutyStop = 'dutyId' in stop ? { companyId: 'c1', workerId: 'ana', stoppedAt: 5, ...stop } : null;
+    await keyValue.setItem(`@pontaj_config:c1:${signIn}`, JSON.stringify({ mode: 'semi_auto', privacyDutyStop }));
+  }
+  const service = new PontajModeService();
+  const inBackground = await service.dutyStopUnder(null);
+  await service.initialize('ana');
+  const { mode, privacyDutyStop } = service.getConfig();
+  expect({ mode, privacyDutyStop }).toEqual({
+    mode: 'full_auto',
+    privacyDutyStop: found && expect.objectContaining(found),
+  });
+  expect(inBackground).toEqual(privacyDutyStop);
+  await keyValue.multiRemove(Object.keys(left).map((signIn) => `@pontaj_config:c1:${signIn}`));
+});
+
 test('a damaged stored configuration is removed', async () => {
   await keyValue.setItem(KEY, '{"mode":');
   const service = new PontajModeService();

@@ -1,3 +1,4 @@
+import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
 import { toastService } from '@/services/feedback/toastService';
@@ -49,6 +50,25 @@ function parseStored(text: string | null): PlainRecord | null {
 
 const configOf = (stored: PlainRecord | null): PontajConfig => ({ ...defaultConfig(), ...sanitizeConfig(stored) });
 
+/** Where the worker's latest sign-in on this phone keeps its configuration. */
+async function findLatestKey(ofWorker: string, besides?: string): Promise<string | undefined> {
+  const generationOf = (key: string) => Number(key.slice(ofWorker.length)) || 0;
+  const keys = (await keyValue.getAllKeys()).filter((key) => key.startsWith(ofWorker) && key !== besides);
+  return keys.sort((one, other) => generationOf(other) - generationOf(one))[0];
+}
+
+/**
+ * At first a sign-in knows one thing of the last one: the duty that he has ended, for he may still be on the site. A stop
+ * that names no duty would forbid the next one, too.
+ */
+async function readKnown(key: string, text: string | null): Promise<PlainRecord | null> {
+  const stored = parseStored(text);
+  if (stored) return stored;
+  const latest = await findLatestKey(key.slice(0, key.lastIndexOf(':') + 1), key);
+  const { privacyDutyStop } = configOf(parseStored(latest ? await keyValue.getItem(latest) : null));
+  return privacyDutyStop && 'dutyId' in privacyDutyStop && privacyDutyStop.dutyId ? { privacyDutyStop } : null;
+}
+
 function announceMode(mode: PontajMode): void {
   toastService.show({
     type: 'info',
@@ -90,11 +110,8 @@ export class WorkerConfiguration {
   }
 
   async load(hydration: RuntimeConfigHydration): Promise<void> {
-    let stored: PlainRecord | null = null;
-    await keyValue.update(this.storageKey(), (text) => {
-      stored = parseStored(text);
-      return stored && text;
-    });
+    const key = this.storageKey();
+    const stored = await readKnown(key, await keyValue.update(key, (text) => parseStored(text) && text));
     if (this.runtimeConfigHydration === null) return;
     this.config = (this.earlyChanges ?? []).reduce((config, change) => change(config), configOf(stored));
     this.earlyChanges = null;
@@ -148,8 +165,16 @@ export class WorkerConfiguration {
   /** The worker's end of duty under newly published hours. Background work may ask before the configuration was read. */
   async dutyStopUnder(privacyPolicy: PontajConfig['privacyPolicy']): Promise<PontajConfig['privacyDutyStop']> {
     const isRead = this.earlyChanges === null;
-    const config = isRead ? this.config : configOf(parseStored(await keyValue.getItem(this.storageKey())));
+    const key = this.storageKey();
+    const config = isRead ? this.config : configOf(await readKnown(key, await keyValue.getItem(key)));
     return mergeServerConfig(config, { privacyPolicy }).privacyDutyStop;
+  }
+
+  /** Who has signed out, or was, may still be at work: his next sign-in finds it. */
+  async leaveDutyStop(privacyDutyStop: AttendancePrivacyDutyStop): Promise<void> {
+    const { companyId, workerId } = privacyDutyStop;
+    const latest = await findLatestKey(`${PONTAJ_CONFIG}:${companyId}:${workerId}:`);
+    if (latest) await keyValue.update(latest, (text) => JSON.stringify({ ...parseStored(text), privacyDutyStop }));
   }
 
   /** Changes the configuration at once; the promise tells when it is stored, and what held before. */
@@ -159,8 +184,9 @@ export class WorkerConfiguration {
     if (this.earlyChanges) {
       // Memory does not yet hold what the phone knows of this worker: only the change itself may be written.
       this.earlyChanges.push(change);
-      await keyValue.update(this.storageKey(), (text) => {
-        before = configOf(parseStored(text));
+      const key = this.storageKey();
+      await keyValue.update(key, async (text) => {
+        before = configOf(await readKnown(key, text));
         return JSON.stringify(change(before));
       });
     } else {

@@ -1,4 +1,8 @@
-import type { AttendanceContinuationRule, DutyContinuationConfirmation } from '#platform/attendanceCore';
+import type {
+  AttendanceContinuationRule,
+  AttendancePrivacyDutyStop,
+  DutyContinuationConfirmation,
+} from '#platform/attendanceCore';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { createChain } from '@/utils/async';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
@@ -110,6 +114,11 @@ export class PontajModeService {
   /** True when neither the phone nor the server could say how this worker's attendance is recorded. */
   isRuntimeConfigUnavailableFor(owner: PontajRuntimeOwner): boolean {
     return this.configuration.isUnavailableFor(owner);
+  }
+
+  /** For a worker who has signed out, or was, and then ended his duty. */
+  leaveDutyStop(dutyStop: AttendancePrivacyDutyStop): Promise<void> {
+    return this.configuration.leaveDutyStop(dutyStop);
   }
 
   dutyStopUnder(privacyPolicy: PontajConfig['privacyPolicy']): Promise<PontajConfig['privacyDutyStop']> {

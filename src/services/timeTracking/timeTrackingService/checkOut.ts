@@ -1,5 +1,5 @@
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
-import { submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { hasEndedVisit, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
@@ -29,7 +29,7 @@ export async function checkOut(
   const operationId = generateOperationId('checkout');
   const settle = async (): Promise<CheckOutResult> => {
     const submit = () => submitToCore(session, operationId, notes, options);
-    const answer = await (endsDuty ? endDutyWith(service, submit) : submit());
+    const answer = await (endsDuty ? endDutyWith(service, submit, hasEndedVisit) : submit());
     if (answer.accepted !== true) {
       const error = reasonOf(answer.reason, 'native_authority_checkout_rejected');
       return { success: false, error, operationId: answer.operationId };

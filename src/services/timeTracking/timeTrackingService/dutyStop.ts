@@ -1,5 +1,4 @@
-import type { NativeManualFallbackAnswer } from '#platform/attendanceCore';
-import { isMobileNativeAttendanceAuthorityActive, isVisitOver } from '@/services/attendanceCore/authoritySubmit';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
@@ -7,27 +6,22 @@ import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/
 import { forgetEarlyRinging, wasAskedTooEarly } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { useAuthStore } from '@/store/authStore';
-import { readSignedInWorker } from '@/store/signedIn';
+import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
 import type { TimeTrackingService } from './index';
 import { SIDECAR_START_LIMIT_MS, SIDECAR_STOP_LIMIT_MS } from './sidecars';
-import type { ActiveSession, CheckOutResult } from './types';
+import type { ActiveSession } from './types';
 
 type DutyStop = PontajConfig['privacyDutyStop'];
-type Answer = Pick<NativeManualFallbackAnswer, 'accepted' | 'reason'> | Pick<CheckOutResult, 'success'>;
 
 const readDutyStop = (): DutyStop => attempt(() => pontajModeService.getConfig().privacyDutyStop) ?? null;
 
 /** The worker has ended his duty: nothing is sensed until his next one, or his next check-in by hand. Never rejects. */
-export async function stopExplicitDuty(service: TimeTrackingService, projectId?: string): Promise<void> {
-  await recordDutyStop(service, projectId);
-}
-
-async function recordDutyStop(
+export async function stopExplicitDuty(
   service: TimeTrackingService,
   projectId = service.activeSession?.projectId,
-): Promise<DutyStop> {
+): Promise<void> {
   const visit = { ...service.activeSession, projectId };
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
@@ -38,43 +32,37 @@ async function recordDutyStop(
   const stored = dutyStop && putDutyStop(dutyStop);
   service.stopTrackingRuntime(service.activeSession);
   if (stored) await answerWithin(stored, SIDECAR_STOP_LIMIT_MS);
-  return dutyStop;
 }
 
 /**
  * Ends a visit, and the worker's duty with it. The phone remembers that before: he is still on the site, and would be
  * checked in again if the process died. Where the visit goes on, so does his duty.
  */
-export async function endDutyWith<Given extends Answer>(
+export async function endDutyWith<Answer>(
   service: TimeTrackingService,
-  endVisit: () => Promise<Given>,
+  endVisit: () => Promise<Answer>,
+  isOver: (answer: Answer) => boolean,
   projectId?: string,
-): Promise<Given> {
-  const dutyStop = await recordDutyStop(service, projectId);
+): Promise<Answer> {
+  service.dutyEndsUnderWay += 1;
   let hasEnded = false;
   try {
+    await stopExplicitDuty(service, projectId);
     const answer = await endVisit();
-    hasEnded = isEnd(answer);
+    hasEnded = isOver(answer);
     return answer;
   } finally {
-    if (hasEnded) {
-      void forgetEarlyRinging();
-      // Whoever looked at the visit meanwhile saw it open.
-      if (dutyStop) void putDutyStop(dutyStop);
-    } else void service.ensureTrackingRuntimeForSession(service.activeSession);
+    service.dutyEndsUnderWay -= 1;
+    if (hasEnded) void forgetEarlyRinging();
+    else void service.ensureTrackingRuntimeForSession(service.activeSession);
   }
-}
-
-function isEnd(answer: Answer): boolean {
-  if (answer && 'success' in answer) return answer.success;
-  return answer?.accepted !== false || isVisitOver(answer.reason);
 }
 
 /** The core hears of it at once: Android may end the application before it is configured anew. Never rejects. */
 export function putDutyStop(privacyDutyStop: DutyStop): Promise<unknown> {
+  const isOfOther = privacyDutyStop && 'workerId' in privacyDutyStop && !isSignedIn(privacyDutyStop);
   return Promise.allSettled([
-    // Whom the office has signed out is known to the core alone.
-    readSignedInWorker() && pontajModeService.setConfig({ privacyDutyStop }),
+    isOfOther ? pontajModeService.leaveDutyStop(privacyDutyStop) : pontajModeService.setConfig({ privacyDutyStop }),
     isAttendanceCoreNativeAvailable() && attendanceCoreModule.putDutyStop(privacyDutyStop),
   ]);
 }
@@ -99,7 +87,8 @@ export async function clearExplicitDutyStop(
  */
 export async function resumeDutyOfOpenVisit(service: TimeTrackingService): Promise<void> {
   const dutyStop = readDutyStop();
-  if (!dutyStop) return;
+  // What ends his visit may be on its way: the core still shows it open.
+  if (!dutyStop || service.dutyEndsUnderWay > 0) return;
   const open = await findOpenVisit(service).catch(() => null);
   // He may have ended his duty while the core was asked.
   if (!open || readDutyStop() !== dutyStop) return;

@@ -62,6 +62,8 @@ export class TimeTrackingService {
   isCheckingIn = false;
   isCheckingOut = false;
   isTransitioning = false;
+  /** So many check-outs that end the worker's duty have no answer yet. */
+  dutyEndsUnderWay = 0;
   /** How many check-ins and check-outs have ended here. */
   transitions = 0;
   /** How often in a row the server knew no open visit while one was held. */

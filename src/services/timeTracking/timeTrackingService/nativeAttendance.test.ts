@@ -5,6 +5,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { hasEndedVisit } from '@/services/attendanceCore/authoritySubmit';
 import { publishedPolicy, signIn, signOut } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -234,7 +235,7 @@ test.each([
   const tap = () => {
     let answer: (value: { accepted: boolean }) => void = () => undefined;
     const submit = jest.fn(() => new Promise<{ accepted: boolean }>((given) => (answer = given)));
-    const ended = endDutyWith(service, submit);
+    const ended = endDutyWith(service, submit, hasEndedVisit);
     return { submit, ended, answer: (isAccepted: boolean) => answer({ accepted: isAccepted }) };
   };
   const first = tap();
@@ -243,7 +244,7 @@ test.each([
   const second = tap();
   await until(() => expect(second.submit).toHaveBeenCalled());
   first.answer(false);
-  await until(() => expect(pontajModeService.getConfig().privacyDutyStop).toBeNull());
+  await first.ended;
   second.answer(accepted);
   await second.ended;
   await until(() => expect(pontajModeService.getConfig().privacyDutyStop !== null).toBe(accepted));
@@ -270,7 +271,7 @@ test.each([
   jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - behindMs);
   let answer: (value: { accepted: boolean }) => void = () => undefined;
   const submit = jest.fn(() => new Promise<{ accepted: boolean }>((given) => (answer = given)));
-  const ended = endDutyWith(service, submit);
+  const ended = endDutyWith(service, submit, hasEndedVisit);
   await until(() => expect(submit).toHaveBeenCalled());
   await service.initialize();
   answer({ accepted: true });
@@ -289,7 +290,7 @@ test.each([
   await atWork();
   jest.spyOn(clock, 'now').mockImplementation(() => current.phone.now - 24 * HOUR);
   const submit = jest.fn(() => (isHeard ? endInCore() : new Promise<never>(() => undefined)));
-  void endDutyWith(service, submit);
+  void endDutyWith(service, submit, hasEndedVisit);
   await until(() => expect(submit).toHaveBeenCalled());
   service = new TimeTrackingService();
   await service.initialize();
@@ -321,15 +322,33 @@ test('what the core showed before the worker had finished does not take his end 
   await atWork();
   const before = await attendanceCoreModule.getUiProjection();
   let show: (projection: typeof before) => void = () => undefined;
-  await endDutyWith(service, () => {
-    const slow = new Promise<typeof before>((shown) => (show = shown));
-    jest.spyOn(attendanceCoreModule, 'getUiProjection').mockReturnValueOnce(slow);
-    void service.ensureTrackingRuntimeForSession(service.getActiveSession());
-    return endInCore();
-  });
+  await endDutyWith(
+    service,
+    () => {
+      const slow = new Promise<typeof before>((shown) => (show = shown));
+      jest.spyOn(attendanceCoreModule, 'getUiProjection').mockReturnValueOnce(slow);
+      void service.ensureTrackingRuntimeForSession(service.getActiveSession());
+      return endInCore();
+    },
+    hasEndedVisit,
+  );
   show(before);
   await new Promise(setImmediate);
   expect(pontajModeService.getConfig().privacyDutyStop).not.toBeNull();
+});
+
+test('who has finished stays so when the core is looked at before it has heard of it, and its answer is lost', async () => {
+  await atWork();
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  const submit = async () => {
+    await service.ensureTrackingRuntimeForSession(service.getActiveSession());
+    await endInCore();
+    throw new Error('dead object');
+  };
+  await expect(endDutyWith(service, submit, hasEndedVisit)).rejects.toThrow('dead object');
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(service.isCheckedIn()).toBe(false);
 });
 
 test.each<[string, () => unknown]>([

@@ -1,4 +1,5 @@
 import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
+import { hasEndedVisit } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import {
   resolveManualSelfCheckPolicy,
@@ -132,7 +133,7 @@ function describe(request: ManualCommandRequest): Partial<NativeManualFallbackCo
 /** The worker's own hand ends his duty and begins it again, however late the core answers. */
 async function submit(command: NativeManualFallbackCommand): Promise<NativeCommandAnswer> {
   const ask = () => attendanceCoreModule.submitManualFallback(command);
-  const answer = await (command.action === 'checkout' ? endDutyWith(timeTrackingService, ask) : ask());
+  const answer = await (command.action === 'checkout' ? endDutyWith(timeTrackingService, ask, hasEndedVisit) : ask());
   if (answer?.accepted === true && command.action === 'checkin') {
     void timeTrackingService.clearExplicitDutyStop(command.companyId, command.workerId);
   }

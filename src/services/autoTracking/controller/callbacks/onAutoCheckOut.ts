@@ -1,5 +1,6 @@
 import type { NativeManualFallbackAnswer, WorkSite } from '#platform/attendanceCore';
 import {
+  hasEndedVisit,
   isMobileNativeAttendanceAuthorityActive,
   isVisitOver,
   requestNativeAuthoritySync,
@@ -81,7 +82,7 @@ async function submitCheckOut(call: CheckOut): Promise<SeamlessCallbackResult> {
   try {
     const held = timeTrackingService.getActiveSession();
     const answer = await (call.isExplicitStop
-      ? endDutyWith(timeTrackingService, () => submit(call), call.projectId)
+      ? endDutyWith(timeTrackingService, () => submit(call), hasEndedVisit, call.projectId)
       : submit(call));
     if (answer.accepted === true) return await completeCheckOut(call, held, answer);
     const settled = isVisitOver(answer.reason) ? await settleWithoutSession(call, held) : null;

@@ -45,7 +45,7 @@ export async function checkOut(
 ): Promise<CheckOutResult> {
   const { endsDuty = !options.automatic } = options;
   const endVisit = () => service.legacyCheckOut(notes, options);
-  return endsDuty ? endDutyWith(service, endVisit) : endVisit();
+  return endsDuty ? endDutyWith(service, endVisit, ({ success }) => success) : endVisit();
 }
 
 /** Records a check-out where no native core decides attendance. Until it is recorded the visit goes on. */
