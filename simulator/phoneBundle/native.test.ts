@@ -42,6 +42,15 @@ test('a restart begins with a new engine, and keeps what was stored', async () =
   await phone.until(async () => expect(await phone.ports.keyValue.getItem('kept')).toBe('yes'));
 });
 
+test('a key-value store that cannot be opened at first keeps what it has', async () => {
+  await phone.ports.keyValue.setItem('kept', 'yes');
+  await phone.control.application.kill();
+  phone.control.storage.setFaults([{ store: 'keyValue', operation: 'open', times: 3, effect: 'fail' }]);
+  await phone.open();
+  await expect(phone.ports.keyValue.getItem('kept')).rejects.toThrow('Database Error');
+  expect(await phone.ports.keyValue.getItem('kept')).toBe('yes');
+});
+
 test('an error that nobody catches ends the application', async () => {
   phone.evaluate("setTimeout(() => { throw new Error('lost'); }, 0)");
   await expect(phone.until(() => expect(phone.faults).toContain('nothing else'))).rejects.toThrow('lost');

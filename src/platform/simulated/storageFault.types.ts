@@ -3,7 +3,8 @@ export type FaultyStore = 'keyValue' | 'secureStore' | 'files' | 'databases';
 /** A fault of the phone's storage, for tests and demonstrations. */
 export interface StorageFault {
   store: FaultyStore;
-  operation: 'read' | 'write';
+  /** Android opens its key-value store at the first use in a process. */
+  operation: 'open' | 'read' | 'write';
   /** Part of the key, the path or the statement; everything when absent. */
   matching?: string;
   /** How many fitting operations still pass. */
