@@ -1,5 +1,5 @@
 const { spawnSync } = require('node:child_process');
-const { readdirSync, readFileSync } = require('node:fs');
+const { existsSync, readdirSync, readFileSync } = require('node:fs');
 const { basename, dirname, join, relative } = require('node:path');
 const { filesBelow, ROOT } = require('./run');
 
@@ -76,16 +76,21 @@ function faultsOfManifest(manifest) {
 }
 
 /** Gradle compiles the mended source of a library only where it is in place, and not the library's own archive. */
-function faultsOfPatches(gradleProperties) {
+function faultsOfPatches() {
+  const { buildFromSource } = require('../package.json').expo.autolinking.android;
   const isApplied = (patch) =>
     spawnSync('git', ['apply', '--reverse', '--check', join('patches', patch)], { cwd: ROOT }).status === 0;
-  const faults = readdirSync(join(ROOT, 'patches'))
-    .filter((patch) => !isApplied(patch))
-    .map((patch) => `node_modules lacks patches/${patch}: run "npm ci".`);
-  if (!/^expo\.sqlite\.useSQLCipher=true$/m.test(gradleProperties)) {
-    faults.push('expo-sqlite would be taken as an archive, without its patch: set useSQLCipher in app.json.');
-  }
-  return faults;
+  return readdirSync(join(ROOT, 'patches')).flatMap((patch) => {
+    const library = patch.replace(/\+\d[^+]*$/, '').replace('+', '/');
+    const expoModule = join(ROOT, 'node_modules', library, 'expo-module.config.json');
+    const hasArchive = existsSync(expoModule) && require(expoModule).android.publication !== undefined;
+    return [
+      !isApplied(patch) && `node_modules lacks patches/${patch}: run "npm ci".`,
+      hasArchive &&
+        !buildFromSource.includes(library) &&
+        `${library} would be taken as an archive, without its patch: name it under buildFromSource in package.json.`,
+    ].filter(Boolean);
+  });
 }
 
 /** They are the template's, but for what app.config.js changes in them. */
@@ -93,6 +98,9 @@ function faultsOfBuild(gradleProperties, mainActivity) {
   const faults = [];
   if (!/^reactNativeArchitectures=armeabi-v7a,arm64-v8a$/m.test(gradleProperties)) {
     faults.push('The package would carry other architectures than those of phones.');
+  }
+  if (!/^expo\.sqlite\.useSQLCipher=true$/m.test(gradleProperties)) {
+    faults.push('The databases would not be encrypted: set useSQLCipher in app.json.');
   }
   const [beforeCreation] = mainActivity.split('super.onCreate(');
   if (!/savedInstanceState != null.*forgetIntent\(\)/.test(beforeCreation)) {
@@ -115,7 +123,7 @@ function faultsOfProject(folder) {
   return [
     ...missingResources(main),
     ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8')),
-    ...faultsOfPatches(gradleProperties),
+    ...faultsOfPatches(),
     ...faultsOfBuild(gradleProperties, readFileSync(activity, 'utf8')),
   ];
 }

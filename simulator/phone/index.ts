@@ -191,7 +191,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
         services: { ...services, ...storage.services, attendanceCore: served?.service ?? {} },
         state,
         release() {
-          if (process.hasScreen) notifications.forgetLaunch();
+          if (process.hasScreen) notifications.screenEnded(false);
           permissions.closeQuestions();
           position.endWatches();
           nfc.applicationEnded();
@@ -199,7 +199,10 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
           core.applicationEnded();
           served?.release();
         },
-        closeStorage: storage.end,
+        closeStorage() {
+          if (process.hasScreen) notifications.screenEnded(true);
+          return storage.end();
+        },
       });
       // Not before the application has been welcomed: the core may have news for it at once.
       if (process.hasScreen) queueMicrotask(core.cameToFront);

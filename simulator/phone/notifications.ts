@@ -33,6 +33,8 @@ interface TrayState {
   categories: Record<string, Buttons>;
   badge: number;
   launchTap: NotificationTap | null;
+  /** No JavaScript was there to hear it: each that starts in the same process finds it, until one has it forgotten. */
+  isTapWaiting?: boolean;
   isPushGivenUp: boolean;
 }
 
@@ -166,8 +168,9 @@ export function createNotifications(
 
   return {
     service,
-    forgetLaunch() {
-      if (kept.value.launchTap) kept.change({ launchTap: null });
+    screenEnded(isProcessOver: boolean) {
+      const { launchTap, isTapWaiting } = kept.value;
+      if (launchTap && (isProcessOver || !isTapWaiting)) kept.change({ launchTap: null });
     },
     switchOff: () => time.clearTimeout(alarm),
     deliver,
@@ -184,6 +187,7 @@ export function createNotifications(
           shown: kept.value.shown.filter((entry) => entry !== notification),
           // The phone keeps the latest tap, also one that the application was there to hear.
           launchTap: tap,
+          isTapWaiting: !host.hasScreen,
         });
         if (host.hasScreen) host.emit('notificationTapped', tap);
         if (opensApp) application.bringToFront();

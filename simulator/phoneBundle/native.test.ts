@@ -51,6 +51,23 @@ test('a key-value store that cannot be opened at first keeps what it has', async
   expect(await phone.ports.keyValue.getItem('kept')).toBe('yes');
 });
 
+test('a notice whose tap has started the application does not come back when its JavaScript starts anew', async () => {
+  const notices = () => phone.ports.notifications.service()!;
+  phone.control.permissions.set('notifications', 'granted');
+  phone.control.application.setState('background');
+  await notices().post({ identifier: 'leave', content: { title: 'Pleci?', body: '' }, trigger: { type: 'now' } });
+  await phone.control.application.kill();
+  phone.control.notifications.tap('leave', 'confirm');
+  await phone.open();
+  expect(await notices().launchTap()).toMatchObject({ actionIdentifier: 'confirm' });
+  await notices().forgetLaunchTap();
+
+  phone.evaluate('globalThis.isOld = true');
+  void phone.ports.updates.reload();
+  await phone.until(() => expect(phone.evaluate('globalThis.isOld')).toBeUndefined());
+  expect(await notices().launchTap()).toBeNull();
+});
+
 test('an error that nobody catches ends the application', async () => {
   phone.evaluate("setTimeout(() => { throw new Error('lost'); }, 0)");
   await expect(phone.until(() => expect(phone.faults).toContain('nothing else'))).rejects.toThrow('lost');
