@@ -224,7 +224,7 @@ describe.each(MOMENTS)('in the middle of a configuration (%s, call %i)', (at, nt
   });
 });
 
-test('an hour in which nothing changes tells the core nothing', async () => {
+test('an hour in which nothing changes but the session’s token tells the core nothing', async () => {
   await signIn(ion);
   startTracking();
   // The core learns the server's time, and is seen to have learnt it.
@@ -233,6 +233,10 @@ test('an hour in which nothing changes tells the core nothing', async () => {
   await phone.time.advance(MINUTE);
   await settled();
   told.length = 0;
+  const { sessionToken, refreshSession } = useAuthStore.getState();
+  backend.controls.rotateToken({ workerId: ion });
+  await refreshSession();
+  expect(useAuthStore.getState().sessionToken).not.toBe(sessionToken);
   await phone.time.advance(60 * MINUTE);
   await settled();
   expect(told).toEqual([]);

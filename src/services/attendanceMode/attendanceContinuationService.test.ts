@@ -270,7 +270,7 @@ describe('before evidence', () => {
     core([]);
     expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
     core([row]);
-    expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(false);
+    await expect(syncAttendanceContinuationsBeforeEvidence()).rejects.toThrow('session_left');
     signOut();
     expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
   });

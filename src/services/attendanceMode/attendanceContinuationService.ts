@@ -11,11 +11,11 @@ import { crypto } from '#platform/crypto';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
 import { acceptAttendanceSensingPermission } from '@/services/attendanceCore/sensingPrivacy';
+import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
-import { convex } from '@/services/foundation/convex';
 import { SESSION_SIGN_OUT_ERROR_CODES } from '@/store/auth/sessionErrors';
-import { type CompleteSessionOwner, useAuthStore } from '@/store/authStore';
-import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
+import { type CompleteSessionOwner, isCompleteOwner, isSameOwner } from '@/store/authStore';
+import { type CapturedSession, captureSession, isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { isRecord, recordsOf, trimmedOrNull } from '@/utils/plainData';
 import { MUTATION_TIMEOUT_MS } from '@/utils/syncConstants';
@@ -156,15 +156,10 @@ function isGrantOf(continuation: PendingDutyContinuation, grant: unknown): grant
 }
 
 /** Takes one confirmation to the server and the server's grant back to the core; false when either disagrees. */
-async function deliver(
-  continuation: PendingDutyContinuation,
-  owner: CompleteSessionOwner,
-  sessionToken: string,
-): Promise<boolean> {
+async function deliver(continuation: PendingDutyContinuation, session: CapturedSession): Promise<boolean> {
   const { operationId, idempotencyKey } = continuation;
   if (!OPERATION_ID.test(operationId) || idempotencyKey !== idempotencyKeyOf(operationId)) return false;
-  const confirming = convex.mutation('workers:confirmDutyContinuation', {
-    sessionToken,
+  const confirming = callAs(session, 'workers:confirmDutyContinuation', {
     companyId: continuation.companyId,
     workerId: continuation.workerId,
     projectId: continuation.projectId,
@@ -179,19 +174,18 @@ async function deliver(
   });
   // All evidence waits for this one call: an answer that is lost must not hold it until the next start.
   const answer = await withTimeLimit(confirming, MUTATION_TIMEOUT_MS, 'duty_continuation_timeout');
-  if (!isSignedIn(owner) || !isRecord(answer) || answer.operationId !== operationId) return false;
+  if (!session.isCurrent() || !isRecord(answer) || answer.operationId !== operationId) return false;
   const { receiptId, status, grant } = answer;
   if (status !== 'accepted' && status !== 'duplicate') return false;
   if (typeof receiptId !== 'string' || !receiptId.trim() || !isGrantOf(continuation, grant)) return false;
-  const { companyId, workerId } = owner;
   const { acked } = await attendanceCoreModule.ackAttendanceContinuation({
-    companyId,
-    workerId,
+    companyId: continuation.companyId,
+    workerId: continuation.workerId,
     operationId,
     receiptId,
     grant,
   });
-  return acked === true && isSignedIn(owner);
+  return acked === true && session.isCurrent();
 }
 
 /** What the office no longer allows: the hours may have changed before the phone was online. Until the next start. */
@@ -216,22 +210,19 @@ let isRefreshOwed = false;
  * a failure of the backend or the core rejects, and evidence waits as well.
  */
 export const syncAttendanceContinuationsBeforeEvidence = singleFlight(async (): Promise<boolean> => {
-  const owner = readSignedInWorker();
-  if (!owner) return true;
-  const sessionToken = trimmedOrNull(useAuthStore.getState().sessionToken);
+  const session = captureSession();
+  if (!isCompleteOwner(session)) return true;
   const pending = recordsOf(await attendanceCoreModule.listPendingAttendanceContinuations(MAX_PENDING));
-  if (!isSignedIn(owner)) return false;
-  if (pending.length > 0 && !sessionToken) return false;
+  if (!session.isCurrent()) return false;
   for (const continuation of pending) {
-    if (continuation.companyId !== owner.companyId || continuation.workerId !== owner.workerId) continue;
-    if (refusedOperations.has(continuation.operationId)) continue;
-    const delivering = deliver(continuation, owner, sessionToken!);
+    if (!isSameOwner(continuation, session) || refusedOperations.has(continuation.operationId)) continue;
+    const delivering = deliver(continuation, session);
     if (!(await delivering.catch((error) => passOver(continuation, error)))) return false;
     isRefreshOwed = true;
   }
   if (isRefreshOwed) {
     await pontajModeService.refreshConfig();
-    if (!isSignedIn(owner)) return false;
+    if (!session.isCurrent()) return false;
     isRefreshOwed = false;
   }
   return true;

@@ -4,7 +4,6 @@ const URL_OF_BOOTSTRAP = 'https://firma.example/api/mobile/bootstrap';
 const CHALLENGE = '0123456789abcdef'.repeat(2);
 const owner = { companyId: 'c1', workerId: 'ana', sessionGeneration: 3 };
 
-let present: typeof owner | null;
 let results: BackendTimeMeasurementResult[];
 const native = {
   beginBackendTimeMeasurement: jest.fn(),
@@ -27,7 +26,6 @@ const committed = {
 
 beforeEach(() => {
   jest.useFakeTimers();
-  present = owner;
   results = [];
   native.beginBackendTimeMeasurement.mockReset().mockResolvedValue(begun);
   native.completeBackendTimeMeasurement.mockReset().mockResolvedValue(committed);
@@ -39,7 +37,7 @@ const measure = (url = URL_OF_BOOTSTRAP, isIos = true) =>
   createIosBootstrapTimeMeasurement({
     requestBudgetMs: 4000,
     isIos: () => isIos,
-    currentOwner: () => present,
+    session: { ...owner, isCurrent: () => true },
     bridge: () => native,
     onResult: (result) => results.push(result),
   })(url);

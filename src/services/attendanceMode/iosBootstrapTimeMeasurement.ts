@@ -1,4 +1,4 @@
-import { isSameSignIn } from '@/store/signedIn';
+import type { CapturedSession, SignIn } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type TimerHandle, timers } from '@/utils/time';
@@ -30,7 +30,7 @@ export interface IosBootstrapTimeMeasurementOptions {
   /** For the whole measurement, the request included. */
   requestBudgetMs: number;
   isIos(): boolean;
-  currentOwner(): MeasuredSignIn | null;
+  session: SignIn & Pick<CapturedSession, 'isCurrent'>;
   bridge(): TimeMeasurementBridge;
   onResult?(result: BackendTimeMeasurementResult): void;
 }
@@ -167,15 +167,14 @@ export function createIosBootstrapTimeMeasurement(options: IosBootstrapTimeMeasu
     if (!options.isIos() || !isWhole(requestBudgetMs, 1) || requestBudgetMs > LONGEST_BUDGET_MS) return null;
     try {
       const url = parseEndpoint(address);
-      const owner = options.currentOwner();
+      const { companyId, workerId, sessionGeneration } = options.session;
       const { beginBackendTimeMeasurement, completeBackendTimeMeasurement, cancelBackendTimeMeasurement } =
         options.bridge();
       if (!url || url.searchParams.has(CHALLENGE_PARAMETER)) return null;
-      if (!owner || !isIdentifier(owner.companyId) || !isIdentifier(owner.workerId)) return null;
-      if (!isWhole(owner.sessionGeneration, 0)) return null;
+      if (!isIdentifier(companyId) || !isIdentifier(workerId) || !isWhole(sessionGeneration, 0)) return null;
       if (!beginBackendTimeMeasurement || !completeBackendTimeMeasurement || !cancelBackendTimeMeasurement) return null;
 
-      return await new TimeMeasurement(url, { ...owner }, options, {
+      return await new TimeMeasurement(url, { companyId, workerId, sessionGeneration }, options, {
         begin: beginBackendTimeMeasurement,
         complete: completeBackendTimeMeasurement,
         cancel: cancelBackendTimeMeasurement,
@@ -218,7 +217,7 @@ class TimeMeasurement {
       const record = isRecord(answer) ? answer : {};
       const { challenge } = this;
       if (record.version === 1 && record.providerArmed === false && challenge) {
-        if (this.isInterrupted || !this.isCurrent()) throw new Error('measurement_interrupted');
+        if (this.isInterrupted || !this.options.session.isCurrent()) throw new Error('measurement_interrupted');
         const url = new URL(this.url);
         url.searchParams.set(CHALLENGE_PARAMETER, challenge);
         return {
@@ -243,7 +242,9 @@ class TimeMeasurement {
     if (this.isFinished) return;
     this.isFinished = true;
     try {
-      const measurement = this.isCurrent() ? measurementIn(response, this.url, challenge, this.owner) : null;
+      const measurement = this.options.session.isCurrent()
+        ? measurementIn(response, this.url, challenge, this.owner)
+        : null;
       if (!measurement) {
         this.close();
         return;
@@ -282,13 +283,9 @@ class TimeMeasurement {
     this.native.cancel({ challenge: this.challenge }).catch(() => undefined);
   }
 
-  private isCurrent(): boolean {
-    return isSameSignIn(this.owner, this.options.currentOwner());
-  }
-
   private report(result: BackendTimeMeasurementResult): void {
     try {
-      if (this.isCurrent()) this.options.onResult?.(result);
+      if (this.options.session.isCurrent()) this.options.onResult?.(result);
     } catch {
       // The listener's failure is its own.
     }

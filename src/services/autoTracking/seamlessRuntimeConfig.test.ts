@@ -53,7 +53,7 @@ describe('the core goes on with what it had accepted', () => {
     ['the core serves an earlier session', { captureScope: { ...scope, sessionGeneration: 1 } }],
     ['the core serves somebody else', { captureScope: { ...scope, workerId: 'ion' } }],
     ['the core is newer', { captureScope: { ...scope, version: 2 } }],
-    ['the session is unknown', { owner: { ...owner, sessionGeneration: Number.NaN } }],
+    ['the session is unknown', { owner: { ...owner, sessionGeneration: null } }],
   ])('but not when %s', (_reason, change) =>
     expect(canRetainNativeRuntimeDuringHydration({ ...state, ...change })).toBe(false),
   );

@@ -9,9 +9,9 @@ import type {
   OutsideScheduleBehavior,
   PontajConfig,
   PontajMode,
-  PontajRuntimeOwner,
   RuntimeConfigStatus,
 } from '@/services/attendanceMode/pontajModeService';
+import type { SignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 
 /** How the worker's attendance is recorded, settled from everything that is known of it. */
@@ -82,7 +82,7 @@ export function resolveSeamlessTrackingRuntimeConfig(sources: {
  */
 export function canRetainNativeRuntimeDuringHydration(state: {
   unavailableForOwner: boolean;
-  owner: PontajRuntimeOwner;
+  owner: SignIn;
   captureScope?: Partial<NativeCaptureScope> | null;
   consentEnabled: boolean;
   confirmedEmpty: boolean;
@@ -100,8 +100,7 @@ export function canRetainNativeRuntimeDuringHydration(state: {
     state.mode !== 'manual' &&
     scope?.version === 1 &&
     scope.status === 'consistent' &&
-    Number.isSafeInteger(owner.sessionGeneration) &&
-    owner.sessionGeneration >= 0 &&
+    owner.sessionGeneration !== null &&
     Boolean(owner.companyId && owner.workerId) &&
     scope.companyId === owner.companyId &&
     scope.workerId === owner.workerId &&

@@ -2,16 +2,16 @@ import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
 import { toastService } from '@/services/feedback/toastService';
+import { captureSession, isSameSignIn, type SignIn } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { defaultConfig, isDecisive, isEmptyChange, mergeServerConfig, sanitizeConfig } from './configRecord';
-import { getScopedPontajStorageKey, runtimeOwnerOf, sameRuntimeOwner } from './owner';
+import { getScopedPontajStorageKey } from './storedValue';
 import type {
   PontajConfig,
   PontajConfigView,
   PontajMode,
-  PontajRuntimeOwner,
   RuntimeConfigHydration,
   SeamlessPontajMode,
   SeamlessTrackingRef,
@@ -92,16 +92,12 @@ export class WorkerConfiguration {
 
   view(): PontajConfigView {
     const { status = 'unresolved', owner = null } = this.runtimeConfigHydration ?? {};
-    return { ...this.config, runtimeConfigHydration: status, runtimeOwner: owner && { ...owner } };
-  }
-
-  currentOwner(): PontajRuntimeOwner | null {
-    return runtimeOwnerOf(this.workerId);
+    return { ...this.config, runtimeConfigHydration: status, runtimeOwner: owner };
   }
 
   /** Begins anew for a worker; the answered record tells how far it came. */
   serve(workerId: string): RuntimeConfigHydration {
-    const hydration: RuntimeConfigHydration = { owner: runtimeOwnerOf(workerId), status: 'unresolved' };
+    const hydration: RuntimeConfigHydration = { owner: captureSession(), status: 'unresolved' };
     this.workerId = workerId;
     this.config = defaultConfig();
     this.earlyChanges = [];
@@ -196,17 +192,13 @@ export class WorkerConfiguration {
     return before;
   }
 
-  isUnavailableFor(owner: PontajRuntimeOwner): boolean {
-    const hydration = this.runtimeConfigHydration;
-    return (
-      hydration?.status === 'unavailable' &&
-      sameRuntimeOwner(hydration.owner, owner) &&
-      sameRuntimeOwner(this.currentOwner(), owner)
-    );
+  isUnavailableFor(worker: SignIn): boolean {
+    const { status, owner } = this.runtimeConfigHydration ?? {};
+    return status === 'unavailable' && isSameSignIn(owner, worker) && owner!.isCurrent();
   }
 
   private markResolved(): void {
-    this.runtimeConfigHydration = { owner: this.currentOwner(), status: 'resolved' };
+    this.runtimeConfigHydration = { owner: captureSession(), status: 'resolved' };
   }
 
   private storageKey(): string {

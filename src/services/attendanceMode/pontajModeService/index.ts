@@ -4,6 +4,7 @@ import type {
   DutyContinuationConfirmation,
 } from '#platform/attendanceCore';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import type { SignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { mobileConfigService } from '../mobileConfigService';
@@ -15,7 +16,6 @@ import { getModeDisplayName, WorkerConfiguration } from './configuration';
 import { GeofenceAutomation } from './geofence';
 import { sendNotice } from './notices';
 import { NoticeTaps } from './noticeTaps';
-import { runtimeOwnerOf, sameRuntimeOwner } from './owner';
 import { ServerConfiguration } from './serverConfiguration';
 import type {
   AttendanceAutomationAuthority,
@@ -28,13 +28,12 @@ import type {
   PontajNoticeAction,
   PontajNoticeData,
   PontajPendingSuggestion,
-  PontajRuntimeOwner,
   SeamlessTrackingRef,
 } from './types';
 import { WorkingHoursGate } from './workingHoursGate';
 
-export { getScopedPontajStorageKey, sameRuntimeOwner } from './owner';
 export { type PontajModePartners, registerPontajModePartners } from './partners';
+export { getScopedPontajStorageKey } from './storedValue';
 export type * from './types';
 
 /** How the signed-in worker's attendance is recorded, and the attendance that follows from it. */
@@ -112,7 +111,7 @@ export class PontajModeService {
   }
 
   /** True when neither the phone nor the server could say how this worker's attendance is recorded. */
-  isRuntimeConfigUnavailableFor(owner: PontajRuntimeOwner): boolean {
+  isRuntimeConfigUnavailableFor(owner: SignIn): boolean {
     return this.configuration.isUnavailableFor(owner);
   }
 
@@ -247,11 +246,7 @@ export class PontajModeService {
 
   private isReadyFor(workerId: string): boolean {
     const { workerId: served, runtimeConfigHydration } = this.configuration;
-    return (
-      this.initialized &&
-      served === workerId &&
-      sameRuntimeOwner(runtimeConfigHydration?.owner ?? null, runtimeOwnerOf(workerId))
-    );
+    return this.initialized && served === workerId && runtimeConfigHydration?.owner.isCurrent() === true;
   }
 
   private async start(workerId: string): Promise<void> {
@@ -259,7 +254,7 @@ export class PontajModeService {
     this.initialized = false;
     const { lifetime, configuration } = this;
     const hydration = configuration.serve(workerId);
-    const isCurrent = () => this.lifetime === lifetime && sameRuntimeOwner(hydration.owner, runtimeOwnerOf(workerId));
+    const isCurrent = () => this.lifetime === lifetime && hydration.owner.isCurrent();
 
     await mobileConfigService.initialize();
     await configuration.load(hydration);

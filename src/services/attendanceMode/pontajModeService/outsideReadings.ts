@@ -1,5 +1,5 @@
 import { keyValue } from '#platform/keyValue';
-import { getScopedPontajStorageKey } from './owner';
+import { getScopedPontajStorageKey } from './storedValue';
 
 const BASE = '@geofence_consecutive_outside';
 

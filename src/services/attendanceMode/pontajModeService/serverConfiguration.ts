@@ -6,7 +6,7 @@ import { isSessionError } from '@/services/foundation/callFailure';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { consentOwner, useAuthStore } from '@/store/authStore';
-import { captureSession, hasUsableSession } from '@/store/signedIn';
+import { type CapturedSession, captureSession, hasUsableSession } from '@/store/signedIn';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { type BackendTimeMeasurementResult, createIosBootstrapTimeMeasurement } from '../iosBootstrapTimeMeasurement';
@@ -14,16 +14,15 @@ import { mapServerPontajMode } from '../pontajConfigBuilder';
 import { backendOrigin, fetchWithTimeout, REQUEST_LIMIT_MS } from './backendRequest';
 import type { ClockDriftGuard } from './clockDriftGuard';
 import type { WorkerConfiguration } from './configuration';
-import { sameRuntimeOwner } from './owner';
 import { prepareServerConfigPayload } from './serverPayload';
-import type { PontajConfig, PontajRuntimeOwner } from './types';
+import type { PontajConfig } from './types';
 
 type Outcome = 'success' | 'failure' | 'info';
 type Report = (stage: string, outcome: Outcome, details?: { errorCode?: string; metadata?: PlainRecord }) => void;
 
 interface RunningFetch {
   order: number;
-  owner: PontajRuntimeOwner | null;
+  session: CapturedSession;
   report: Report;
 }
 
@@ -34,7 +33,7 @@ export class ServerConfiguration {
   private fetches = 0;
   private latestAnswered = 0;
   /** The worker whose clock was not measured because the native side was not ready yet. */
-  private iosTimeRetry: PontajRuntimeOwner | null = null;
+  private iosTimeRetry: CapturedSession | null = null;
   private iosTimeRetryInFlight: Promise<void> | null = null;
 
   constructor(
@@ -59,8 +58,7 @@ export class ServerConfiguration {
     if (this.iosTimeRetryInFlight) return this.iosTimeRetryInFlight;
     const retry = this.iosTimeRetry;
     this.iosTimeRetry = null;
-    if (!retry || !isIos() || !hasUsableSession()) return;
-    if (!sameRuntimeOwner(retry, this.configuration.currentOwner())) return;
+    if (!retry?.isCurrent() || !isIos() || !hasUsableSession()) return;
     this.iosTimeRetryInFlight = this.refreshConfig().finally(() => {
       this.iosTimeRetryInFlight = null;
     });
@@ -83,7 +81,7 @@ export class ServerConfiguration {
         return null;
       }
       this.fetches += 1;
-      const fetch = { order: this.fetches, owner: this.configuration.currentOwner(), report };
+      const fetch = { order: this.fetches, session, report };
       return await withTokenOf(session, (token) => this.ask(origin, token, fetch));
     } catch (error) {
       report('exception', 'failure', {
@@ -133,14 +131,14 @@ export class ServerConfiguration {
   }
 
   /** An answer counts only for the worker who asked, and only while no later request was answered before it. */
-  private isWanted({ owner, order }: RunningFetch): boolean {
-    return sameRuntimeOwner(owner, this.configuration.currentOwner()) && order > this.latestAnswered;
+  private isWanted({ session, order }: RunningFetch): boolean {
+    return session.isCurrent() && order > this.latestAnswered;
   }
 
   private async applyWhenOwned(prepare: () => Promise<Partial<PontajConfig> | null>): Promise<boolean> {
-    const owner = this.configuration.currentOwner();
+    const session = captureSession();
     const prepared = await prepare().catch(() => null);
-    if (!prepared || !sameRuntimeOwner(owner, this.configuration.currentOwner())) return false;
+    if (!prepared || !session.isCurrent()) return false;
     this.configuration.applyServer(prepared);
     return true;
   }
@@ -168,11 +166,11 @@ export class ServerConfiguration {
     return createIosBootstrapTimeMeasurement({
       requestBudgetMs: REQUEST_LIMIT_MS,
       isIos,
-      currentOwner: () => this.configuration.currentOwner(),
+      session: fetch.session,
       bridge: () => attendanceCoreModule,
       onResult: (result) => {
         const isRetried = result.status === 'unavailable' && result.reason === 'native_binding_unavailable';
-        this.iosTimeRetry = isRetried ? this.configuration.currentOwner() : null;
+        this.iosTimeRetry = isRetried ? fetch.session : null;
         const outcome = result.status === 'committed' ? 'success' : 'info';
         fetch.report('native_time_calibration', outcome, { metadata: describeMeasurement(result) });
       },

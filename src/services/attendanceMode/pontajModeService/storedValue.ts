@@ -1,7 +1,14 @@
 import { keyValue } from '#platform/keyValue';
+import { captureSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
-import { isRecord, type PlainRecord } from '@/utils/plainData';
-import { getScopedPontajStorageKey } from './owner';
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+
+/** Whose stored value it is, worked out from the session at each call. */
+export function getScopedPontajStorageKey(base: string, workerId?: string | null): string {
+  const { companyId, workerId: signedIn, sessionGeneration } = captureSession();
+  const worker = trimmedOrNull(workerId) ?? signedIn ?? 'worker';
+  return [base, companyId ?? 'company', worker, sessionGeneration ?? 'session'].join(':');
+}
 
 /** One record of the served worker on the phone. */
 export class StoredValue<T extends object> {

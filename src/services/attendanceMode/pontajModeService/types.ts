@@ -1,4 +1,5 @@
 import type { AttendancePrivacyDutyStop, AttendancePrivacyPolicy, WorkSite } from '#platform/attendanceCore';
+import type { CapturedSession, SignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import type { AutomationLifecycle, RuntimePolicyMetadata } from '../pontajConfigBuilder';
 
@@ -46,23 +47,17 @@ export interface PontajConfig {
   runtimeAuthority: 'unified';
 }
 
-export interface PontajRuntimeOwner {
-  companyId: string;
-  workerId: string;
-  sessionGeneration: number;
-}
-
 /** "unavailable": neither the phone nor the server could say how this worker's attendance is recorded. */
 export type RuntimeConfigStatus = 'unresolved' | 'resolved' | 'unavailable';
 
 export interface RuntimeConfigHydration {
-  owner: PontajRuntimeOwner | null;
+  owner: CapturedSession;
   status: RuntimeConfigStatus;
 }
 
 export interface PontajConfigView extends PontajConfig {
   runtimeConfigHydration: RuntimeConfigStatus;
-  runtimeOwner: PontajRuntimeOwner | null;
+  runtimeOwner: SignIn | null;
 }
 
 export type PontajSessionSource = 'auto_geofence' | 'manual' | 'semi_auto';

@@ -29,7 +29,7 @@ export function resolveAssignmentScope(
   const isAnswered = (bootstrap.isBootstrapV2 || bootstrap.isFallback) && !bootstrap.isLoading;
   const isAssigned = bootstrap.projects.length > 0;
   const isRelevant = isRealWorker(owner.workerId) && (mode === 'full_auto' || isStrict);
-  const isAwaitingCount = owner.sessionToken !== null && isRelevant && count === null;
+  const isAwaitingCount = owner.hasToken && isRelevant && count === null;
   const isLoading = isRelevant && (!isAnswered || isAwaitingCount);
   const isConfirmedEmpty = isStrict && isAnswered && !isAssigned;
   const isKnown = isLoading ? isAnswered : !isConfirmedEmpty;

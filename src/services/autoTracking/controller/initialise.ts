@@ -21,7 +21,7 @@ import {
   isAutomatic,
   type NativeRuntime,
 } from './nativeConfig';
-import { hasConsent, isSameTrackingOwner, readTrackingOwner } from './owner';
+import { isSameTrackingOwner, readTrackingOwner } from './owner';
 import type { SiteMemory } from './storedSites';
 import { CORE_TIMING, geofenceCandidatePolicy } from './timing';
 import type { NativeShadow, SeamlessScopeState } from './types';
@@ -188,7 +188,7 @@ class Run {
   private evaluateAgain(): void {
     const serviceConfig = pontajModeService.getConfig();
     const { owner, config } = this.evaluation;
-    const inputs = { ...this.evaluation, config: owner.sessionToken === null ? config : serviceConfig };
+    const inputs = { ...this.evaluation, config: owner.hasToken ? serviceConfig : config };
     this.evaluation = evaluate(inputs, serviceConfig);
     this.noteServiceConfig();
   }
@@ -238,11 +238,6 @@ class Run {
   }
 
   private mayRetain({ owner, runtime, scope, mode }: NativeRuntime, health: NativeShadow['health']): boolean {
-    const identity = {
-      companyId: owner.companyId ?? '',
-      workerId: owner.workerId ?? '',
-      sessionGeneration: owner.sessionGeneration ?? Number.NaN,
-    };
     const { assignment, config } = this.evaluation;
     const isEmpty =
       assignment.isConfirmedEmpty ||
@@ -250,10 +245,10 @@ class Run {
       config?.assignmentScopeEmpty === true ||
       pontajModeService.getConfig().assignmentScopeEmpty;
     return canRetainNativeRuntimeDuringHydration({
-      unavailableForOwner: pontajModeService.isRuntimeConfigUnavailableFor(identity),
-      owner: identity,
+      unavailableForOwner: pontajModeService.isRuntimeConfigUnavailableFor(owner),
+      owner,
       captureScope: health?.captureScope,
-      consentEnabled: hasConsent(owner),
+      consentEnabled: owner.hasConsent,
       confirmedEmpty: isEmpty,
       privacyPolicy: runtime.privacyPolicy,
       privacyDutyStop: runtime.privacyDutyStop,
@@ -277,7 +272,7 @@ class Run {
 
   /** False when automatic attendance should run and does not. */
   private async enable({ owner, mode, lifecycle, scope }: NativeRuntime): Promise<boolean> {
-    const isWanted = isAutomatic(mode, lifecycle) && hasConsent(owner) && scope.sites.length > 0;
+    const isWanted = isAutomatic(mode, lifecycle) && owner.hasConsent && scope.sites.length > 0;
     if (!isWanted || !isAttendanceCoreNativeAvailable()) return true;
     // Told each time: the engine also counts as enabled after a check-in by hand, or until the last worker is let go.
     return seamlessTracking.enable().catch(() => false);

@@ -23,9 +23,9 @@ import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
 import { phoneTime } from '@/utils/time';
 import type { SeamlessRuntimeConfig } from '../seamlessRuntimeConfig';
 import { buildTrackingDiagnosticSnapshotV2 } from '../trackingDiagnosticSnapshotService';
-import { hasConsent, wholeGeneration } from './owner';
+import type { TrackingOwner } from './owner';
 import { CORE_TIMING } from './timing';
-import type { AssignmentScopeStatus, NativeShadow, TrackingOwner } from './types';
+import type { AssignmentScopeStatus, NativeShadow } from './types';
 import type { WorkSiteScope } from './workSiteScope';
 
 /** The modes that the native core knows; any other one leaves attendance to the worker's hand. */
@@ -77,11 +77,9 @@ export function isAutomatic(mode: EffectiveMode, lifecycle: AutomationLifecycle 
 /** Everything that the native core has to know to decide attendance alone, also while the application is dead. */
 export function buildNativeRuntimeConfig(native: NativeRuntime, nativeSites: WorkSite[]): NativeRuntimeConfig {
   const { owner, runtime, lifecycle, mode, assignmentScopeStatus, scope, health } = native;
-  const { workerId, companyId } = owner;
+  const { companyId, workerId, sessionGeneration, hasConsent } = owner;
   const { sites, scopeSource, scopeMismatch, confirmedEmptySource, projectsMissingGeometryCount } = scope;
   const { nativeSiteCacheCount, nativeArmedGeofenceCount } = scope;
-  const sessionGeneration = wholeGeneration(owner);
-  const isConsented = hasConsent(owner);
   const isNativeAuthority = isMobileNativeAttendanceAuthorityActive();
   const mockLocationGate = getAutoMockLocationGateOverride();
   const now = phoneTime.now();
@@ -108,8 +106,8 @@ export function buildNativeRuntimeConfig(native: NativeRuntime, nativeSites: Wor
     companyId,
     sessionGeneration,
     autoEnabled: isAutomatic(mode, lifecycle),
-    consentEnabled: isConsented,
-    trackingConsent: isConsented,
+    consentEnabled: hasConsent,
+    trackingConsent: hasConsent,
     shadowMode: false,
     nativeAuthorityEnabled: isNativeAuthority,
     maxShiftDurationMs: mobileConfigService.getOperationalConfig().maxShiftDurationMs,

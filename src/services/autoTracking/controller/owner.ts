@@ -1,29 +1,24 @@
-import { type AuthState, consentOwner, useAuthStore } from '@/store/authStore';
-import type { TrackingOwner } from './types';
+import { type AuthState, useAuthStore } from '@/store/authStore';
+import { CapturedSession, isSameSignIn } from '@/store/signedIn';
+import { trimmedOrNull } from '@/utils/plainData';
 
-export function readTrackingOwner(session: AuthState = useAuthStore.getState()): TrackingOwner {
-  const { sessionToken, sessionGeneration, hasTrackingConsent, trackingConsentAccepted } = session;
-  return { ...consentOwner(session), sessionToken, sessionGeneration, hasTrackingConsent, trackingConsentAccepted };
+/** Whoever is signed in, and whether he has agreed to be recorded. */
+export class TrackingOwner extends CapturedSession {
+  readonly hasToken: boolean;
+  readonly hasConsent: boolean;
+
+  constructor(state: AuthState) {
+    super(state);
+    this.hasToken = trimmedOrNull(state.sessionToken) !== null;
+    this.hasConsent = state.hasTrackingConsent === true && state.trackingConsentAccepted === true;
+  }
 }
 
-export function hasConsent({ hasTrackingConsent, trackingConsentAccepted }: TrackingOwner): boolean {
-  return hasTrackingConsent === true && trackingConsentAccepted === true;
+export function readTrackingOwner(state: AuthState = useAuthStore.getState()): TrackingOwner {
+  return new TrackingOwner(state);
 }
 
-/** Null where the session has none that can be compared. */
-export function wholeGeneration({ sessionGeneration }: TrackingOwner): number | null {
-  return typeof sessionGeneration === 'number' && Number.isFinite(sessionGeneration)
-    ? Math.trunc(sessionGeneration)
-    : null;
-}
-
-/** The session token may be renewed while the worker and what he agreed to stay. */
+/** The native core was configured for him, and for what he has agreed to. */
 export function isSameTrackingOwner(one: TrackingOwner, other: TrackingOwner): boolean {
-  return (
-    one.companyId === other.companyId &&
-    one.workerId === other.workerId &&
-    one.sessionGeneration === other.sessionGeneration &&
-    one.hasTrackingConsent === other.hasTrackingConsent &&
-    one.trackingConsentAccepted === other.trackingConsentAccepted
-  );
+  return isSameSignIn(one, other) && one.hasConsent === other.hasConsent;
 }

@@ -2,15 +2,8 @@ import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#
 import type { PontajConfigSnapshot } from '@/services/attendanceMode/pontajConfigSnapshot';
 import type { PontajMode } from '@/services/attendanceMode/pontajModeService';
 import type { BootstrapProject, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
-import type { AuthState } from '@/store/authStore';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
-
-/** Whoever is signed in, and what he has agreed to. */
-export interface TrackingOwner
-  extends Pick<AuthState, 'sessionToken' | 'sessionGeneration' | 'hasTrackingConsent' | 'trackingConsentAccepted'> {
-  companyId: string | null;
-  workerId: string | null;
-}
+import type { TrackingOwner } from './owner';
 
 /** The worker's picture of the day, as far as the tracking needs it. */
 export interface TrackingBootstrap {

@@ -10,14 +10,7 @@ import { buildWorkSiteScope } from './workSiteScope';
 
 const MINUTE = 60_000;
 const CACHE = '@seamless_cached_worksites:company:worker:firm:ana';
-const owner = {
-  companyId: 'firm',
-  workerId: 'ana',
-  sessionToken: 'token',
-  sessionGeneration: 1,
-  hasTrackingConsent: true,
-  trackingConsentAccepted: true,
-};
+const owner = { companyId: 'firm', workerId: 'ana', hasToken: true };
 const project = (_id: string): BootstrapProject => ({
   _id,
   companyId: 'firm',

@@ -9,6 +9,7 @@ import {
   mergeRuntimeAndSupplementalWorkSites,
 } from '../runtimeWorkSites';
 import type { AssignmentScope } from './assignmentScope';
+import type { TrackingOwner } from './owner';
 import {
   cachedSites,
   isLocated,
@@ -18,7 +19,7 @@ import {
   siteOfStoredProject,
   storedProjectId,
 } from './storedSites';
-import type { NativeShadow, ScopeLabels, TrackingOwner } from './types';
+import type { NativeShadow, ScopeLabels } from './types';
 
 export interface WorkSiteScope extends ScopeLabels {
   sites: WorkSite[];

@@ -7,8 +7,7 @@ import type { BootstrapProject, ServerTimeEntry } from '@/services/workerSession
 import type { PlainRecord } from '@/utils/plainData';
 import type { TrackingCommandResult } from '../../seamlessTimeTracking';
 import type { Evaluation } from '../evaluation';
-import { readTrackingOwner } from '../owner';
-import type { TrackingOwner } from '../types';
+import { readTrackingOwner, type TrackingOwner } from '../owner';
 
 /** What whoever asks for a check-in or check-out knows of it. */
 export interface SeamlessCallbackContext {

@@ -1,7 +1,6 @@
 import type { NativeManualFallbackAnswer, NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { answerWithin } from '@/utils/timeLimit';
-import { wholeGeneration } from '../owner';
 import type { Call } from './call';
 
 const NATIVE_COMMAND_LIMIT_MS = 5000;
@@ -29,7 +28,7 @@ export function submitToCore(
     projectName,
     workerId,
     companyId: owner.companyId,
-    sessionGeneration: wholeGeneration(owner),
+    sessionGeneration: owner.sessionGeneration,
     operationId,
     ...command,
   });

@@ -1,5 +1,5 @@
 import { isOfflineV2Enabled } from '@/config/featureFlags';
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { forgetEarlyRinging } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -69,11 +69,8 @@ async function recordWithServer(call: CheckOut): Promise<SeamlessCallbackResult>
 }
 
 function askServerForCheckOut({ operationId, owner }: Call, id: string, location: string | undefined) {
-  const command = { id, source: 'auto', operationId, idempotencyKey: operationId };
-  return convex.mutation('timeEntries:checkOut', {
-    ...command,
-    ...dropUndefined({ sessionToken: owner.sessionToken ?? undefined, location }),
-  });
+  const command = { id, source: 'auto', operationId, idempotencyKey: operationId, location };
+  return callAs(owner, 'timeEntries:checkOut', dropUndefined(command));
 }
 
 async function recordInstead(call: CheckOut, stage: string, otherwise: string): Promise<SeamlessCallbackResult> {

@@ -1,4 +1,4 @@
-import { convex } from '@/services/foundation/convex';
+import { callAs } from '@/services/foundation/callAs';
 import { type CheckInOptions, timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { dropUndefined, finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -12,11 +12,8 @@ export function askServerForCheckIn(
   source: 'auto' | 'manual',
   location: string | undefined,
 ): Promise<ServerCheckInAnswer> {
-  const command = { workerId, projectId, source, operationId, idempotencyKey: operationId };
-  return convex.mutation('timeEntries:checkIn', {
-    ...command,
-    ...dropUndefined({ sessionToken: owner.sessionToken ?? undefined, location }),
-  });
+  const command = { workerId, projectId, source, operationId, idempotencyKey: operationId, location };
+  return callAs(owner, 'timeEntries:checkIn', dropUndefined(command));
 }
 
 /** Shows here what the backend has recorded. */
