@@ -1,4 +1,4 @@
-const { withAndroidManifest, withGradleProperties, withMainActivity } = require('expo/config-plugins');
+const { AndroidConfig, withAndroidManifest, withGradleProperties, withMainActivity } = require('expo/config-plugins');
 
 const PUBLIC_SETTING = /^EXPO_PUBLIC_/;
 const GRADLE_PROPERTIES = {
@@ -124,6 +124,14 @@ const withIntentsOnce = (config) =>
     return android;
   });
 
+/** For any other change Android makes the activity anew, and camera and gallery no longer open until the process ends. */
+const withLargerLetters = (config) =>
+  withAndroidManifest(config, (android) => {
+    const { $: activity } = AndroidConfig.Manifest.getMainActivityOrThrow(android.modResults);
+    activity['android:configChanges'] += '|fontScale|density|fontWeightAdjustment';
+    return android;
+  });
+
 /** Since Android 11 an application sees no mail program unless its manifest asks for one. The template asks for browsers. */
 const withMailPrograms = (config) =>
   withAndroidManifest(config, (android) => {
@@ -152,5 +160,5 @@ module.exports = ({ config }) => {
       publicEnvironment: Object.fromEntries(Object.entries(process.env).filter(([name]) => PUBLIC_SETTING.test(name))),
     },
   };
-  return withIntentsOnce(withPhoneLock(withMailPrograms(withGradleSettings(deployed))));
+  return withIntentsOnce(withPhoneLock(withLargerLetters(withMailPrograms(withGradleSettings(deployed)))));
 };

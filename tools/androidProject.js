@@ -69,6 +69,9 @@ function faultsOfManifest(manifest) {
   if (!/"\.PhoneLockActivity" android:exported="false"/.test(manifest)) {
     faults.push('A manager without a PIN could not leave a kiosk: its question for the phone’s lock is not declared.');
   }
+  if (!/"\.MainActivity" android:configChanges="[^"]*\|fontScale\|density\|fontWeightAdjustment\b/.test(manifest)) {
+    faults.push('Camera and gallery would no longer open once the worker has chosen larger letters.');
+  }
   if (!manifest.includes('android:allowBackup="false"')) {
     faults.push("Backups are allowed: one worker's attendance could reach another phone.");
   }

@@ -38,6 +38,7 @@ export function createApplication(
   let isVisible = false;
   let isCovered = false;
   const activity = createMainActivity(keep);
+  let isLibraryBound = false;
   let idle: object | null = null;
   let runningPushes = 0;
   let isStartedByPush = false;
@@ -162,6 +163,10 @@ export function createApplication(
       isCovered = next;
       look();
     },
+    /** For the camera and the gallery: their library opens them from the activity that it found at the start. */
+    assertLibraryIsBound() {
+      if (!isLibraryBound) throw new Error('Attempting to launch an unregistered ActivityResultLauncher');
+    },
     wake,
     /** Resolves when the work that the phone has started is done and all requests are answered, or it takes too long. */
     async settled() {
@@ -172,6 +177,7 @@ export function createApplication(
     },
     started(hasScreen: boolean) {
       if (hasScreen) activity.start();
+      isLibraryBound = hasScreen;
       isVisible = hasScreen;
       isCovered = false;
       state = hasScreen ? 'active' : 'background';
@@ -187,6 +193,10 @@ export function createApplication(
     control: {
       state: () => state,
       setState,
+      /** Android makes the activity anew at once, for a change that it does not take up by itself. */
+      remakeActivity() {
+        isLibraryBound = false;
+      },
       isRunning: () => host.isRunning,
       isPushTask: (name: string) => pushTasks.value.includes(name),
       hasScreen: () => host.hasScreen,

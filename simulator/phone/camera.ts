@@ -8,7 +8,13 @@ import { drawPicture, PICTURE_SIZE } from './picture';
 import type { SimulatedTime } from './time';
 
 /** The phone's camera and gallery, which a worker uses or closes again. */
-export function createCamera(keep: Keep, folder: string, time: SimulatedTime, permissions: Permissions) {
+export function createCamera(
+  keep: Keep,
+  folder: string,
+  time: SimulatedTime,
+  permissions: Permissions,
+  application: { assertLibraryIsBound(): void },
+) {
   const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0, left: [] as string[] });
 
   const newPicture = async (caption: string) => {
@@ -24,6 +30,7 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
   const service: PhoneServices['camera'] = {
     async takePhoto({ side = 'back', exif }) {
       if (permissions.read('camera').status !== 'granted') throw new Error('Missing camera permission');
+      application.assertLibraryIsBound();
       if (!kept.value.isUsed) return null;
       return {
         uri: await newPicture(`${side} camera`),
@@ -33,6 +40,7 @@ export function createCamera(keep: Keep, folder: string, time: SimulatedTime, pe
       };
     },
     async pickPhotos({ limit }) {
+      application.assertLibraryIsBound();
       return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
     async takeLeftPhotos() {

@@ -55,7 +55,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const host = new ApplicationHost();
   const application = createApplication(keep, time, host, startApplication);
   const permissions = createPermissions(keep);
-  const camera = createCamera(keep, folder, time, permissions);
+  const camera = createCamera(keep, folder, time, permissions, application);
   const battery = createBattery(keep, host);
   const room = createRoom(keep, folder);
   const shareSheet = createShareSheet();

@@ -26,6 +26,7 @@ const ERROR = 3;
 const NO_EFFORT: Effort = { modules: 0, nativeCalls: 0 };
 const configure: (given: { config: object }) => {
   extra: { publicEnvironment: object };
+  mods: { android: { manifest(given: object): Promise<unknown> } };
 } = require('../../app.config.js');
 
 /** Of the build, whichever backend the process that plays the phone has been given. */
@@ -33,6 +34,14 @@ function configurationOfBuild(): string {
   const { extra, ...configured } = configure({ config: appJson.expo });
   const publicEnvironment = { ...extra.publicEnvironment, EXPO_PUBLIC_CONVEX_URL: BACKEND };
   return JSON.stringify({ ...configured, extra: { ...extra, publicEnvironment } });
+}
+
+/** The changes of a phone's settings that the build's activity takes up by itself. */
+async function changesTakenUp(): Promise<string[]> {
+  const activity = { $: { 'android:name': '.MainActivity', 'android:configChanges': 'orientation' } };
+  const manifest = { application: [{ activity: [activity] }], queries: [{ intent: [] }] };
+  await configure({ config: appJson.expo }).mods.android.manifest({ modRequest: {}, modResults: { manifest } });
+  return activity.$['android:configChanges'].split('|');
 }
 
 export interface BundleOptions {
@@ -131,6 +140,11 @@ export class PhoneWithBundle {
   async open(): Promise<void> {
     await this.phone.endRunningApplication();
     await this.run(true);
+  }
+
+  /** The worker chooses larger letters in the phone's settings. */
+  async enlargeLetters(): Promise<void> {
+    if (!(await changesTakenUp()).includes('fontScale')) this.control.application.remakeActivity();
   }
 
   /** Opens a link of the application's own, and with it the application where that is closed. */
