@@ -34,6 +34,9 @@ interface Reading {
   hasVerifiedCopy: boolean;
 }
 
+/** The phone opens one document at a time, and finishes also what nobody waits for any more. */
+const openInTurn = createChain();
+
 const OPENING: Reading = { page: 0, zoom: 1, displayed: [], isLoading: true, hasVerifiedCopy: false };
 const PREPARING = { image: undefined, isLoading: true, error: undefined };
 
@@ -69,6 +72,7 @@ export function usePdfReader({ document, offline = false, onReviewed }: PdfReade
     const close = () => void opened?.close().catch(() => undefined);
     const assertCurrent = () => demand(isWanted, 'document_pdf_cancelled');
     async function open(): Promise<void> {
+      if (!isWanted) return;
       demand(content, 'document_content_unsupported');
       const { bytes } = await openWorkerDocumentPdf({ document, offline, isCurrent: () => isWanted });
       if (!isWanted) return;
@@ -78,7 +82,7 @@ export function usePdfReader({ document, offline = false, onReviewed }: PdfReade
       else close();
     }
     setReading(OPENING);
-    open().catch((failure: unknown) => isWanted && change(failed(failure)));
+    openInTurn(open).catch((failure: unknown) => isWanted && change(failed(failure)));
     return () => {
       isWanted = false;
       close();
