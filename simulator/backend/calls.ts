@@ -15,6 +15,11 @@ import type { Store, TableName, Writer } from './store';
 
 export type Outcome = { success: true; value: JSONValue } | { success: false; message: string; data?: JSONValue };
 
+interface ClientRequest {
+  client: string;
+  id: number;
+}
+
 export interface QueryOutcome {
   outcome: Outcome;
   /** Null when any change may change the answer: a refused query does not tell what it read. */
@@ -59,19 +64,20 @@ export class Calls {
     return { outcome, tablesRead, journal };
   }
 
-  /** `request` names the client's request, which it repeats when the connection broke before the answer. */
-  mutation(name: string, args: JSONValue, request: { client: string; id: number }, fault: Fault | null): Outcome {
+  /**
+   * `request` names the client's request, which it repeats when the connection broke before the answer. A single call
+   * has none: it counts as often as it comes.
+   */
+  mutation(name: string, args: JSONValue, request: ClientRequest | null, fault: Fault | null): Outcome {
     const note = this.journal.note('mutation', name, args);
     return this.guarded(note, fault, () => {
       const { run, values } = this.prepare('mutation', name, args);
       return this.store.transact((db) => {
-        const given = db.first(
-          'clientRequests',
-          (one) => one.client === request.client && one.requestId === request.id,
-        );
+        const given =
+          request && db.first('clientRequests', (one) => one.client === request.client && one.requestId === request.id);
         if (given) return jsonToConvex(given.value as JSONValue);
         const value = run({ db, now: this.now(), storage: this.storage }, values) ?? null;
-        this.rememberAnswer(db, request, convexToJson(value as Value));
+        if (request) this.rememberAnswer(db, request, convexToJson(value as Value));
         return value;
       });
     });
@@ -122,7 +128,7 @@ export class Calls {
     }
   }
 
-  private rememberAnswer(db: Writer, request: { client: string; id: number }, value: JSONValue): void {
+  private rememberAnswer(db: Writer, request: ClientRequest, value: JSONValue): void {
     const yesterday = this.now() - 86_400_000;
     for (const old of db.all('clientRequests', (one) => one._creationTime < yesterday)) {
       db.remove('clientRequests', old._id);

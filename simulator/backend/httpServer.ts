@@ -5,6 +5,7 @@ import { isRecord } from './define';
 import type { Fault, Faults } from './faults';
 import type { HttpAction, HttpAnswer } from './http/action';
 import type { Journal, JournalEntry } from './journal';
+import type { SingleCalls } from './singleCalls';
 import type { StorageActions } from './storage/requests';
 import type { Store } from './store';
 import type { SyncServer } from './sync';
@@ -14,6 +15,7 @@ interface Parts {
   faults: Faults;
   journal: Journal;
   sync: SyncServer;
+  singleCalls: SingleCalls;
   controls: Controls;
   actions: Readonly<Record<string, HttpAction>>;
   storageActions: StorageActions;
@@ -25,7 +27,7 @@ const LOOPBACK = '127.0.0.1';
 const LARGEST_BODY = 16 * 1024 * 1024;
 const CONTROL_PATH = '/control/';
 
-/** Serves the client's socket, the HTTP actions, the object storage and the controls at one address of this machine. */
+/** Serves the client's socket and its single calls, the HTTP actions, the object storage and the controls at one address of this machine. */
 export class BackendHttpServer {
   private readonly server: Server;
 
@@ -65,7 +67,7 @@ export class BackendHttpServer {
 
     const url = new URL(request.url ?? '/', this.address);
     const name = `${request.method} ${url.pathname}`;
-    const { actions, storageActions, store, now } = this.parts;
+    const { actions, storageActions, singleCalls, store, now } = this.parts;
     const { headers } = request;
     const bytes = await readBytes(request);
     if (bytes && Object.hasOwn(storageActions, name)) {
@@ -76,6 +78,7 @@ export class BackendHttpServer {
     const body = bytes && recordIn(bytes);
     if (body === null) return send(response, { status: 400, body: { error: 'unreadable_body' } });
     if (url.pathname.startsWith(CONTROL_PATH)) return send(response, await this.control(request, url, body));
+    if (singleCalls.serves(name)) return singleCalls.serve(name, body, (answer) => send(response, answer));
     this.act(request, response, url, body, () => {
       if (!Object.hasOwn(actions, name)) return { status: 404, body: { error: 'no_such_action' } };
       const address = `http://${headers.host}`;

@@ -11,6 +11,7 @@ import { mobileActions } from './http/mobile';
 import { recoveryActions } from './http/recovery';
 import { BackendHttpServer } from './httpServer';
 import { Journal } from './journal';
+import { SingleCalls } from './singleCalls';
 import { createStorage, type Storage } from './storage';
 import { Objects } from './storage/objects';
 import { storageActions } from './storage/requests';
@@ -70,6 +71,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
     faults,
     journal,
     sync,
+    singleCalls: new SingleCalls(calls, faults, journal),
     controls,
     actions,
     storageActions: storageActions(objects, storage, store, now),

@@ -15,10 +15,9 @@ export function useOpenWorkerNotification(): (item: WorkerNotification) => Promi
   return useCallback(
     async (item) => {
       if (!isFeedOwner(owner)) return;
-      await useNotificationStore.getState().markRead(item.id);
-      if (!isFeedOwner(owner)) return;
-      void recordNotificationOpened(item.receiptTarget, owner);
       openScreen(destinationOf(item));
+      void recordNotificationOpened(item.receiptTarget, owner);
+      await useNotificationStore.getState().markRead(item.id);
     },
     [owner],
   );

@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { showSignedIn } from '../testing';
 import { LucrareMaterialsBlock } from './LucrareMaterialsBlock';
@@ -17,7 +17,7 @@ const use = {
 let rows: Record<string, object[]>;
 beforeEach(() => {
   rows = { 'materialPhone:listMyRequestsForSession': [request], 'materialPhone:listMyConsumptionForSession': [use] };
-  jest.spyOn(convex, 'query').mockImplementation(async (name) => ({ rows: rows[name] }) as never);
+  jest.spyOn(singleCalls, 'query').mockImplementation(async (name) => ({ rows: rows[name] }) as never);
 });
 afterEach(() => phone.network.connect());
 

@@ -1,7 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { signIn } from '@/services/attendanceCore/testing';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { useTaskWork } from './useTaskWork';
 
@@ -18,7 +18,7 @@ test('a task that stays open follows the day’s hours, and keeps its safety lin
   jest.mocked(bridge.readMobileAgentTaskSteps).mockResolvedValue({ snapshot: null, action: null });
   const ssm = { hazards: ['Lucru la înălțime'], requiredEip: ['Ham'] };
   const attended = (minutes: number) => ({ ssm, hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
-  const query = jest.spyOn(convex, 'query').mockResolvedValue(attended(11));
+  const query = jest.spyOn(singleCalls, 'query').mockResolvedValue(attended(11));
   phone.application.setState('active');
   signIn();
   const { result } = renderHook(() => useTaskWork('zid'));

@@ -15,6 +15,7 @@ import type {
   PendingTaskTransition,
 } from '@/database/mobileAgentV1';
 import { alertService } from '@/services/feedback/alertService';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
@@ -85,7 +86,9 @@ beforeEach(() => {
   jest
     .spyOn(convex, 'watchQuery')
     .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
-  jest.spyOn(convex, 'query').mockResolvedValue({ steps: null, hours: { pontajMinutes: 480, proposedMinutes: 480 } });
+  jest
+    .spyOn(singleCalls, 'query')
+    .mockResolvedValue({ steps: null, hours: { pontajMinutes: 480, proposedMinutes: 480 } });
   agent.subscribeMobileAgentTaskTransitions.mockImplementation((listener) => {
     listeners.add(listener);
     return () => void listeners.delete(listener);
@@ -148,7 +151,7 @@ test('typed hours outlast a read that fails, and do not go along to another task
 
 test('a page that stood open all day reports the day’s hours, not those of the morning', async () => {
   const hours = (minutes: number) => ({ steps: null, hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
-  const query = jest.spyOn(convex, 'query').mockResolvedValue(hours(5));
+  const query = jest.spyOn(singleCalls, 'query').mockResolvedValue(hours(5));
   await showDetail('task', 'zid');
   await screen.findByDisplayValue('0:05', {}, PATIENCE);
   const comeBack = () =>
@@ -201,7 +204,7 @@ test('a photo and a problem whose token is renewed on their way arrive with the 
     renewToken();
     return { uri: 'file:///zid.jpg' } as Photo;
   });
-  const call = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const call = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
   await showDetail('task', 'zid');
   await press('Fă o poză');
   await waitFor(() => expect(call).toHaveBeenCalled(), PATIENCE);
@@ -222,8 +225,8 @@ test('a photo and a problem whose token is renewed on their way arrive with the 
 
 test('hours typed into the sheet before the context comes are the ones that are sent', async () => {
   const answers: ((context: object) => void)[] = [];
-  jest.spyOn(convex, 'query').mockImplementation(() => new Promise((answer) => answers.push(answer)));
-  const send = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  jest.spyOn(singleCalls, 'query').mockImplementation(() => new Promise((answer) => answers.push(answer)));
+  const send = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
   const task = { _id: 'zid', title: 'Zid', status: 'in_progress' };
   await showSignedIn(<TaskDetailModal isOpen onClose={jest.fn()} task={task} />);
   await press('Pregătește raportul');
@@ -232,17 +235,15 @@ test('hours typed into the sheet before the context comes are the ones that are 
   await act(async () => answers[1]!({ plannedStartDay: 0, hours: { pontajMinutes: 480, proposedMinutes: 480 } }));
   await sees('Planificată pe 1 ianuarie.');
   await press('Trimite spre verificare');
-  expect(send).toHaveBeenCalledWith('tasks:completeTaskForSession', {
-    taskId: 'zid',
-    sessionToken: 'token-of-bogdan',
-    actualHours: 4.5,
-  });
+  expect(send.mock.calls.map(([, args]) => args)).toEqual([
+    { taskId: 'zid', sessionToken: 'token-of-bogdan', actualHours: 4.5 },
+  ]);
 });
 
 test('a photo that cannot be sent does not hold the report back for good', async () => {
   jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
   jest.spyOn(camera, 'takePhoto').mockResolvedValue({ uri: 'file:///deleted.jpg' } as Photo);
-  jest.spyOn(convex, 'mutation').mockRejectedValue(new Error('File does not exist'));
+  jest.spyOn(singleCalls, 'mutation').mockRejectedValue(new Error('File does not exist'));
   const ask = jest.spyOn(alertService, 'show').mockResolvedValueOnce(0).mockResolvedValueOnce(1);
   await showDetail('task', 'zid');
   await press('Fă o poză');
@@ -307,7 +308,7 @@ test('a machine’s handover that was signed offline is not asked for again when
 
 test('the next worker sees neither the list nor the review queue, not for a moment', async () => {
   const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
-  const query = jest.spyOn(convex, 'query').mockResolvedValue({ rows: [row] });
+  const query = jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });
   await showSignedIn(
     <>
       <TerenScreen />

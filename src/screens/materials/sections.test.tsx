@@ -4,6 +4,7 @@ import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
 import { press, showSignedIn } from '@/components/testing';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
@@ -92,8 +93,8 @@ describe('site deliveries', () => {
     jest.spyOn(http, 'request').mockResolvedValue({ ok: true, text: '{"storageId":"aviz"}' } as HttpResponse);
     const silent = { onUpdate: () => () => undefined, localQueryResult: () => undefined };
     jest.spyOn(convex, 'watchQuery').mockReturnValue(silent);
-    jest.spyOn(convex, 'query').mockResolvedValue(deliveries);
-    const call = jest.spyOn(convex, 'mutation').mockImplementation(async (name) => {
+    jest.spyOn(singleCalls, 'query').mockResolvedValue(deliveries);
+    const call = jest.spyOn(singleCalls, 'mutation').mockImplementation(async (name) => {
       if (name.endsWith('UploadUrlForSession')) return 'https://storage' as never;
       return { receipt: { receiptStatus: 'success', committed: 1 } } as never;
     });

@@ -2,7 +2,7 @@ import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import { notificationFeed } from '@/services/notifications';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -23,7 +23,7 @@ beforeAll(async () => {
 });
 
 test('an announcement is short until it is opened, and what was seen is confirmed to the office', async () => {
-  const confirmed = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const confirmed = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
   signInAs(BOGDAN);
   const decision = { id: 'd', type: 'dispute_resolved', title: 'Răspuns', body: 'Răspuns' };
   await notificationFeed.appendNotifications([

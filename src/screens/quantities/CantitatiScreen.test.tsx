@@ -7,6 +7,7 @@ import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { press, showSignedIn } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { emptyForm, quantityDrafts } from '@/services/worksiteQuantities/quantityDraft';
@@ -68,8 +69,8 @@ function navigation() {
 beforeEach(async () => {
   await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
   await quantityDrafts.save(BOGDAN, emptyForm());
-  jest.spyOn(convex, 'mutation').mockReturnValue(new Promise(() => undefined));
-  jest.spyOn(convex, 'query').mockImplementation((name, args) => answer(name, String(args?.projectId)) as never);
+  jest.spyOn(singleCalls, 'mutation').mockReturnValue(new Promise(() => undefined));
+  jest.spyOn(singleCalls, 'query').mockImplementation((name, args) => answer(name, String(args?.projectId)) as never);
   const bootstrap = { status: 'ok', projects: { rows: SITES } };
   jest.spyOn(convex, 'watchQuery').mockReturnValue({
     onUpdate: () => () => undefined,

@@ -4,7 +4,7 @@ import type { WorkerReply } from '@/database/mobileAgentV1';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import {
   createWorkerReplyClientMessageId,
   listMobileAgentRelease1TeamReplies,
@@ -91,7 +91,7 @@ export function useTeamChat(initialTeamId: string | undefined) {
   const newestId = cursor === null ? teamPage?.page[0]?.id : undefined;
   useEffect(() => {
     if (!teamId || !newestId) return;
-    callAs(worker, 'teamConversations:markTeamReadForSession', { teamId }).catch(() => undefined);
+    callNow(worker, 'teamConversations:markTeamReadForSession', { teamId }).catch(() => undefined);
   }, [worker, teamId, newestId]);
 
   const draft = (teamId && drafts[teamId]) || '';

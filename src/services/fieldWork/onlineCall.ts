@@ -1,29 +1,26 @@
-import { callAs } from '@/services/foundation/callAs';
-import { readCallFailure } from '@/services/foundation/callFailure';
+import { isNetworkLoss, readCallFailure } from '@/services/foundation/callFailure';
+import { callNow } from '@/services/foundation/callNow';
 import type { BackendArguments } from '@/services/foundation/convex';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { timedId } from '@/services/mobileAgent/ids';
 import type { CapturedSession } from '@/store/signedIn';
-import { withTimeLimit } from '@/utils/timeLimit';
 
-const READ_LIMIT_MS = 15_000;
+/** The keys of decisions that nobody has answered yet, by what they say. */
+const unanswered = new Map<string, string>();
 
-/** Without a network the client would wait in silence, and send the call whenever one comes. */
-async function requireNetwork(): Promise<void> {
-  if (!(await phoneIsOnline())) throw new Error('no_internet');
-}
-
-export async function queryOnline<Answer>(
-  session: CapturedSession,
-  name: string,
-  args?: BackendArguments,
-): Promise<Answer> {
-  await requireNetwork();
-  return withTimeLimit(callAs<Answer>(session, name, args, 'query'), READ_LIMIT_MS, 'read_timeout');
-}
-
-export async function mutateOnline(session: CapturedSession, name: string, args: BackendArguments): Promise<void> {
-  await requireNetwork();
-  await callAs(session, name, args);
+/** The answer alone may be lost: the same decision, pressed again, goes under the same key and counts once. */
+export async function decideOnce(session: CapturedSession, name: string, decision: BackendArguments): Promise<void> {
+  const { companyId, workerId } = session;
+  const said = JSON.stringify([companyId, workerId, name, decision]);
+  const idempotencyKey = unanswered.get(said) ?? timedId('phone-decision');
+  unanswered.set(said, idempotencyKey);
+  const settle = () => unanswered.delete(said);
+  await callNow(session, name, { ...decision, intentId: `${idempotencyKey}:intent`, idempotencyKey }).then(
+    settle,
+    (error) => {
+      if (!isNetworkLoss(error)) settle();
+      throw error;
+    },
+  );
 }
 
 /** What the backend said of a failed call, to be searched for the words of a refusal. */

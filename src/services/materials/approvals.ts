@@ -1,4 +1,4 @@
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 
@@ -37,7 +37,7 @@ export const isUrgent = (urgency: string) => urgency === 'urgent' || urgency ===
 
 /** Null when the server has no such list for the worker. */
 export async function loadRequestsToApprove(session: CapturedSession): Promise<RequestsToApprove | null> {
-  const answer = await callAs<{ kind?: string; rows?: RequestToApprove[]; partial?: boolean } | null>(
+  const answer = await callNow<{ kind?: string; rows?: RequestToApprove[]; partial?: boolean } | null>(
     session,
     'materialPhone:listRequestsToApproveForSession',
     {},
@@ -50,7 +50,7 @@ export const decideRequest = (
   session: CapturedSession,
   decision: Decision,
   args: DecisionArguments,
-): Promise<unknown> => callAs(session, `materialPhone:${decision}RequestForSession`, { ...args });
+): Promise<unknown> => callNow(session, `materialPhone:${decision}RequestForSession`, { ...args });
 
 /** Why a decision was not taken, by the code of its failure. */
 export function decisionErrorText(code: string): string {

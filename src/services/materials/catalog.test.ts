@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { readRecentMaterialPicks, rememberMaterialPick, searchMaterialCatalog } from './catalog';
 
@@ -20,7 +20,7 @@ test('the last eight picks are kept, each once, and a failed read loses none of 
 test('the backend is asked with at most 80 letters, and not at all without a network', async () => {
   const session = { token: () => 't' } as CapturedSession;
   const query = jest
-    .spyOn(convex, 'query')
+    .spyOn(singleCalls, 'query')
     .mockResolvedValueOnce(null)
     .mockRejectedValueOnce(new Error('Server Error'));
   expect(await searchMaterialCatalog(session, ` ${'a'.repeat(81)}`)).toEqual({ kind: 'ready', rows: [] });

@@ -1,6 +1,5 @@
 import { keyValue } from '#platform/keyValue';
-import { callAs } from '@/services/foundation/callAs';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { recordsOf } from '@/utils/plainData';
@@ -37,11 +36,10 @@ const picksIn = (stored: string | null) =>
 
 /** Never rejects. */
 export async function searchMaterialCatalog(session: CapturedSession, text: string): Promise<CatalogSearchResult> {
-  if (!(await phoneIsOnline())) return { kind: 'unavailable' };
   const search = text.trim().slice(0, LONGEST_SEARCH);
   try {
     const name = 'materialRequests:listMaterialCatalogForSession';
-    return { kind: 'ready', rows: catalogRowsOf(await callAs(session, name, search ? { search } : {}, 'query')) };
+    return { kind: 'ready', rows: catalogRowsOf(await callNow(session, name, search ? { search } : {}, 'query')) };
   } catch {
     return { kind: 'unavailable' };
   }

@@ -1,5 +1,5 @@
 import { copy } from '@/i18n/copy';
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -62,7 +62,7 @@ export async function loadMyRequests(
   limit = PAGE_SIZE,
 ): Promise<MyRequestsPage> {
   const asked = { limit, ...(cursor && { cursor }) };
-  const answer = await callAs<Partial<MyRequestsPage> | null>(
+  const answer = await callNow<Partial<MyRequestsPage> | null>(
     session,
     'materialPhone:listMyRequestsForSession',
     asked,
@@ -72,10 +72,10 @@ export async function loadMyRequests(
 }
 
 export const cancelMyRequest = (session: CapturedSession, { requestId, updatedAt }: MyRequestRow): Promise<unknown> =>
-  callAs(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
+  callNow(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
 
 export async function loadMyConsumption(session: CapturedSession): Promise<MyDeclarations> {
-  const answer = await callAs<Partial<MyDeclarations> | null>(
+  const answer = await callNow<Partial<MyDeclarations> | null>(
     session,
     'materialPhone:listMyConsumptionForSession',
     {},

@@ -1,7 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { until } from '@simulator/testing/until';
-import type { ConvexClient } from 'convex/browser';
-import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
+import { callNow, singleCalls } from '@/services/foundation/callNow';
 import type { CompleteSession } from '@/store/signedIn';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
 import {
@@ -11,13 +9,11 @@ import {
   quantitiesToStartWith,
   readReceiptIntent,
 } from './receipts';
-import type { MaterialRequestItem, MaterialRequestRecord } from './requestRecord';
+import type { MaterialRequestRecord } from './requestRecord';
 
-let connection: ConvexClient;
-afterAll(() => connection.close());
 const backend = withBackend();
-const server = createBackendClient(() => connection);
-const [query, mutation] = [jest.spyOn(convex, 'query'), jest.spyOn(convex, 'mutation')];
+const server = { ...singleCalls };
+const [query, mutation] = [jest.spyOn(singleCalls, 'query'), jest.spyOn(singleCalls, 'mutation')];
 let sessionToken: string;
 const owner = { companyId: COMPANY, workerId: ION };
 const session = { ...owner, token: () => sessionToken } as CompleteSession;
@@ -29,13 +25,7 @@ const stock = () =>
 
 /** The request as the worker sees it at this moment. */
 const read = (requestId: string) =>
-  server.query<MaterialRequestRecord>('materialRequests:getRequestForSession', { sessionToken, requestId });
-
-/** The client answers from its memory for a moment. */
-async function readOnce(requestId: string, item: Partial<MaterialRequestItem>): Promise<MaterialRequestRecord> {
-  await until(async () => expect((await read(requestId)).items).toMatchObject([item]));
-  return read(requestId);
-}
+  callNow<MaterialRequestRecord>(session, 'materialRequests:getRequestForSession', { requestId }, 'query');
 
 async function deliverCement(): Promise<MaterialRequestRecord> {
   const { controls } = backend();
@@ -51,10 +41,6 @@ const confirm = (request: MaterialRequestRecord, text: string) =>
   confirmReceipt({ session, request }, entries(request, text), () => undefined);
 
 beforeAll(async () => {
-  connection = connectToBackend(backend().address);
-  query.mockImplementation(server.query);
-  mutation.mockImplementation(server.mutation);
-  jest.spyOn(console, 'error').mockImplementation(() => undefined);
   sessionToken = await signIn(await startApplication(), ION);
 });
 
@@ -80,10 +66,10 @@ test('a receipt is counted once, whatever was lost on its way, and a changed del
 
   // It never reaches the server, and the office changes the delivery meanwhile.
   mutation.mockRejectedValueOnce(new Error('never sent'));
-  const partial = await readOnce(delivered._id, { quantityReceived: 15 });
+  const partial = await read(delivered._id);
   await expect(confirm(partial, '20')).rejects.toThrow('never sent');
   backend().controls.changeMaterialQuantity({ id: delivered._id, quantity: 18 });
-  const changed = await readOnce(delivered._id, { quantityDelivered: 18 });
+  const changed = await read(delivered._id);
   query.mockRejectedValueOnce(new Error('no lookup'));
   await expect(confirm(changed, '18')).rejects.toThrow('no lookup');
   expect(await confirm(changed, '18')).toBe('changed');

@@ -1,7 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
-import { callAs } from '@/services/foundation/callAs';
 import { failureCode } from '@/services/foundation/callFailure';
+import { callNow } from '@/services/foundation/callNow';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { type CompleteSessionOwner, isSameOwner } from '@/store/authStore';
 import type { CompleteSession } from '@/store/signedIn';
@@ -101,7 +101,7 @@ async function keepNewIntent({ session, request }: ReceiptCall, entered: Entered
 }
 
 async function lookUp({ session }: ReceiptCall, { requestId, intentId }: MaterialReceiptIntent) {
-  const answer = await callAs<{ committed?: unknown; receiptStatus?: string } | null>(
+  const answer = await callNow<{ committed?: unknown; receiptStatus?: string } | null>(
     session,
     'materialRequests:getReceiptForSession',
     { requestId, idempotencyKey: intentId },
@@ -115,7 +115,7 @@ async function send(
   { session }: ReceiptCall,
   { requestId, intentId, fingerprint, itemReceipts }: MaterialReceiptIntent,
 ) {
-  const answer = await callAs<{ receipt?: { receiptStatus?: string }; result?: { success?: boolean } } | null>(
+  const answer = await callNow<{ receipt?: { receiptStatus?: string }; result?: { success?: boolean } } | null>(
     session,
     'materialRequests:confirmReceiptForSession',
     {
@@ -142,7 +142,7 @@ export async function confirmReceipt(
   entered: EnteredQuantities,
   onKept: () => void,
 ): Promise<'counted' | 'changed'> {
-  // Without a connection the client would send it later, when another worker may hold the phone.
+  // What was surely not sent can still be changed: it is kept only from here on.
   if (!(await phoneIsOnline())) throw new Error('offline');
   const { session, request } = call;
   const letGo = () => keyValue.removeItem(keyOf(session, request._id));

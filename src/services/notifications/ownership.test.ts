@@ -1,7 +1,8 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import type { NotificationTap, ShownNotification } from '#platform/notifications';
 import { mmkvStorage } from '@/database/mmkvStorage';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { getNotifications } from '@/utils/notifications';
@@ -137,7 +138,7 @@ test('without a sign-out too, a feed stays with its owner until somebody else ha
 });
 
 test('a tapped notice of the feed opens its screen once, is read, and the server hears of it', async () => {
-  const markRead = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const markRead = jest.spyOn(singleCalls, 'mutation').mockReturnValue(new Promise(() => undefined));
   const receiptTarget = { kind: 'worker_announcement', messageId: 'a1' } as const;
   const added = await notificationFeed.appendNotifications([
     item('a', { route: '/ore', params: { day: '1' }, receiptTarget }),
@@ -147,10 +148,9 @@ test('a tapped notice of the feed opens its screen once, is read, and the server
   await tap(notice!);
   await tap(notice!);
   expect(opened).toEqual([['/ore', { day: '1' }]]);
-  expect(await notificationFeed.unreadCount()).toBe(0);
-  expect(markRead.mock.calls).toEqual([
-    ['workerAnnouncements:markReadForSession', { sessionToken: 'token-of-bogdan', announcementId: 'a1' }],
-  ]);
+  await until(async () => expect(await notificationFeed.unreadCount()).toBe(0));
+  const told = { sessionToken: 'token-of-bogdan', announcementId: 'a1' };
+  await until(() => expect(markRead.mock.calls.map(([, args]) => args)).toEqual([told]));
 
   forgetHandledTaps();
   signInAs(CARMEN);

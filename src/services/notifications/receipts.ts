@@ -1,4 +1,4 @@
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import type { NotificationReceiptTarget } from './types';
@@ -32,7 +32,7 @@ export function receiptTargetFromPushData(data: unknown): NotificationReceiptTar
 /** Whether the server now knows that the worker has read it. Never rejects. */
 export async function syncNotificationRead(target: Target, worker: CapturedSession): Promise<boolean> {
   if (target?.kind !== 'worker_announcement') return false;
-  return callAs(worker, 'workerAnnouncements:markReadForSession', { announcementId: target.messageId }).then(
+  return callNow(worker, 'workerAnnouncements:markReadForSession', { announcementId: target.messageId }).then(
     () => true,
     () => false,
   );

@@ -137,23 +137,20 @@ function destinationOf(data: PlainRecord): { pathname: string; params?: RoutePar
   };
 }
 
-async function openFeedItem(
-  tapped: Tapped,
-  context: NotificationResponseContext,
-): Promise<NotificationResponseOutcome> {
+function openFeedItem(tapped: Tapped, context: NotificationResponseContext): NotificationResponseOutcome {
   const { data, identifier, action, deliveredAt, ownerKey } = tapped;
   const notificationId = trimmedOrNull(data.notificationId);
   if (!trimmedOrNull(data.notifType) || !notificationId) return NOT_HANDLED;
   const key = JSON.stringify([ownerKey ?? null, identifier ?? notificationId, notificationId, action, deliveredAt]);
   if (!isFirstTime(key)) return DEDUPLICATED;
 
-  const isCurrent = () => context.isCurrent?.() ?? true;
-  await Promise.allSettled([
-    (async () => context.markRead(notificationId))(),
-    (async () => isCurrent() && context.recordOpened(data))(),
-  ]);
-  const destination = isCurrent() ? destinationOf(data) : null;
+  const destination = destinationOf(data);
   if (destination) context.navigate(destination.pathname, destination.params);
+  // He reads already: who is told of it may be long in answering.
+  void Promise.allSettled([
+    (async () => context.markRead(notificationId))(),
+    (async () => context.recordOpened(data))(),
+  ]);
   return HANDLED;
 }
 

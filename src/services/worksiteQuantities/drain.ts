@@ -1,6 +1,7 @@
 import { files } from '#platform/files';
+import { callNow } from '@/services/foundation/callNow';
 import { officeTime } from '@/utils/time';
-import { callAsChief } from './chiefCalls';
+import { requireSessionOf } from './chiefCalls';
 import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
 import { classifyQuantityFailure, isDatedAhead, retryDelayMs } from './quantityRules';
 import { createUnitCheck } from './unitCheck';
@@ -98,7 +99,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
       }
       await store.markRetry(row.operationKey, code, officeTime.now() + retryDelayMs(row.attemptCount));
       result.retrying += 1;
-      if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
+      if (code === 'network') return { ...result, stopped: 'offline', message };
     }
   }
   return result;
@@ -126,10 +127,9 @@ async function sendOne(scope: QuantityScope, row: QuantityEntry): Promise<void> 
     storageIds[index] = storageId;
   }
   const photoStorageIds = storageIds.filter(Boolean);
-  const recorded = await callAsChief<{ entryId: string; recordedAt: number }>(
-    scope,
-    'mutation',
-    'recordQuantityForSession',
+  const recorded = await callNow<{ entryId: string; recordedAt: number }>(
+    requireSessionOf(scope),
+    'worksiteQuantitiesSession:recordQuantityForSession',
     {
       ...{ projectId, lineCode, dayKey, quantityDeltaMilli, operationKey },
       ...(note && { note }),

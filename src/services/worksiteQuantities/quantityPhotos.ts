@@ -1,7 +1,8 @@
 import { files } from '#platform/files';
+import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { hasRoomFor, MAX_MEDIA_BYTES } from '@/services/mobileAgent/media/limits';
-import { callAsChief, requireSessionOf } from './chiefCalls';
+import { requireSessionOf } from './chiefCalls';
 import type { QuantityScope } from './worksiteQuantitiesStore';
 
 /** Under the phone's documents. */
@@ -55,7 +56,11 @@ export async function removeQuantityPhotos(uris: readonly string[]): Promise<voi
 
 /** Answers the backend's storage id. */
 export async function uploadQuantityPhoto(scope: QuantityScope, projectId: string, uri: string): Promise<string> {
-  const uploadUrl = await callAsChief<string>(scope, 'mutation', 'generatePhotoUploadUrlForSession', { projectId });
+  const uploadUrl = await callNow<string>(
+    requireSessionOf(scope),
+    'worksiteQuantitiesSession:generatePhotoUploadUrlForSession',
+    { projectId },
+  );
   requireSessionOf(scope);
   const mimeType = MIME_TYPES[extensionOf(uri) ?? ''] ?? 'image/jpeg';
   return uploadPhoto({ uploadUrl, photo: uri, mimeType, errorPrefix: 'quantity_photo' });

@@ -130,7 +130,6 @@ test.each<[object | string, string, string, RegExp]>([
   [{ code: 'worksite_quantity_session_forbidden' }, 'blocked', 'worksite_quantity_session_forbidden', /șeful/],
   [{ code: 'worksite_quantity_future', message: 'Mâine.' }, 'retry', 'worksite_quantity_future', /^Mâine\.$/],
   [{ code: 'line_unknown', message: '  ' }, 'rejected', 'line_unknown', /^Cantitatea a fost refuzată/],
-  ['quantity_timeout', 'retry', 'timeout', /^Fără semnal/],
   ['disk full', 'retry', 'network', /^Fără semnal/],
 ])('the failure %j is a "%s"', (failure, kind, code, message) => {
   const error = typeof failure === 'string' ? new Error(failure) : Object.assign(new Error('x'), { data: failure });

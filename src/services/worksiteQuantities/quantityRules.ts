@@ -221,7 +221,7 @@ export const isDatedAhead = (code: string, dayKey: string) => code === DAY_TO_CO
 /** What becomes of a quantity whose call failed. A refusal is for good, so everything unclear is a retry. */
 export function classifyQuantityFailure(error: unknown): QuantityFailure {
   const data = isRecord(error) && isRecord(error.data) ? error.data : {};
-  const { code, message } = readCallFailure(error);
+  const { code } = readCallFailure(error);
   // The backend may wrap the exact reason of an ended session in a code of its own.
   if ([code, data.code].some((one) => SESSION_CODES.has(one as string))) {
     const text = 'Intră din nou în cont. Cantitățile rămân pe telefon și pleacă după.';
@@ -229,10 +229,8 @@ export function classifyQuantityFailure(error: unknown): QuantityFailure {
   }
   const said = trimmedOrNull(data.message);
   switch (code) {
-    case null: {
-      const text = 'Fără semnal sau fără răspuns. Mai încercăm.';
-      return { kind: 'retry', code: message === 'quantity_timeout' ? 'timeout' : 'network', message: text };
-    }
+    case null:
+      return { kind: 'retry', code: 'network', message: 'Fără semnal sau fără răspuns. Mai încercăm.' };
     case 'worksite_quantity_session_forbidden':
       return { kind: 'blocked', code, message: said ?? CHIEFS_ONLY };
     case DAY_TO_COME:

@@ -1,5 +1,6 @@
+import { callNow } from '@/services/foundation/callNow';
 import { officeTime } from '@/utils/time';
-import { callAsChief, currentQuantityScope, noSessionError } from './chiefCalls';
+import { currentQuantityScope, noSessionError, requireSessionOf } from './chiefCalls';
 import { drainQuantityQueue, type QuantityDrainResult } from './drain';
 import { isPicked, keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
@@ -132,7 +133,12 @@ export async function loadSiteLines(projectId: string): Promise<SiteLinesResult>
   if (!scope) return { source: 'refused', message: CHIEFS_ONLY };
   try {
     const sentBefore = await store.listForProject(scope, projectId).catch(() => []);
-    const answer = await callAsChief<FieldLinesAnswer>(scope, 'query', 'listFieldLinesForSession', { projectId });
+    const answer = await callNow<FieldLinesAnswer>(
+      requireSessionOf(scope),
+      'worksiteQuantitiesSession:listFieldLinesForSession',
+      { projectId },
+      'query',
+    );
     // The phone's idea of the office's time can be seconds late, and what was just sent would count twice.
     const counted = sentBefore.map(({ serverRecordedAt }) => serverRecordedAt ?? 0);
     const fetchedAt = officeTime.told(Math.max(officeTime.now(), ...counted));
@@ -154,9 +160,12 @@ export async function loadMonthEntries(
   const scope = currentQuantityScope();
   if (!scope) return null;
   const question = { projectId, periodKey };
-  return callAsChief<{ page: MonthQuantityEntry[] }>(scope, 'query', 'listQuantitiesForSession', question).catch(
-    () => null,
-  );
+  return callNow<{ page: MonthQuantityEntry[] }>(
+    requireSessionOf(scope),
+    'worksiteQuantitiesSession:listQuantitiesForSession',
+    question,
+    'query',
+  ).catch(() => null);
 }
 
 /** Null for everybody but a site chief. Rejects when the phone's own store fails. */

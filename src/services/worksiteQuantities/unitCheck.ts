@@ -1,4 +1,5 @@
-import { callAsChief } from './chiefCalls';
+import { callNow } from '@/services/foundation/callNow';
+import { requireSessionOf } from './chiefCalls';
 import { classifyQuantityFailure, type DevizLine, periodKeyOf } from './quantityRules';
 import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
 
@@ -7,13 +8,16 @@ const MOST_ROWS = 200;
 /** Null where the server refuses to tell: it will say of the quantity itself what is wrong. */
 async function readLines(scope: QuantityScope, projectId: string): Promise<DevizLine[] | null> {
   try {
-    const answer = await callAsChief<{ lines?: DevizLine[] }>(scope, 'query', 'listFieldLinesForSession', {
-      projectId,
-    });
+    const answer = await callNow<{ lines?: DevizLine[] }>(
+      requireSessionOf(scope),
+      'worksiteQuantitiesSession:listFieldLinesForSession',
+      { projectId },
+      'query',
+    );
     return answer.lines ?? null;
   } catch (error) {
     const { code } = classifyQuantityFailure(error);
-    if (code === 'network' || code === 'timeout') throw error;
+    if (code === 'network') throw error;
     return null;
   }
 }
@@ -23,7 +27,12 @@ async function mayBeRecorded(scope: QuantityScope, row: QuantityEntry): Promise<
   const { projectId, lineCode, dayKey, quantityDeltaMilli } = row;
   const question = { projectId, periodKey: periodKeyOf(dayKey) };
   type Month = { page: (Pick<QuantityEntry, 'lineCode' | 'dayKey' | 'quantityDeltaMilli'> & { _id: string })[] };
-  const { page } = await callAsChief<Month>(scope, 'query', 'listQuantitiesForSession', question);
+  const { page } = await callNow<Month>(
+    requireSessionOf(scope),
+    'worksiteQuantitiesSession:listQuantitiesForSession',
+    question,
+    'query',
+  );
   const known = (await store.listForProject(scope, projectId, MOST_ROWS)).map(({ serverEntryId }) => serverEntryId);
   return page.some(
     (entry) =>

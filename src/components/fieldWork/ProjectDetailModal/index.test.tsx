@@ -1,6 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { alertService } from '@/services/feedback/alertService';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { press, showSignedIn } from '../../testing';
@@ -39,7 +40,7 @@ test('it shows the site with its tasks, and leads to a request for it', async ()
 });
 
 test('without a session token a request is sent from the sheet, and kept in the form when that fails', async () => {
-  const send = jest.spyOn(convex, 'mutation').mockRejectedValueOnce(new Error('refused')).mockResolvedValue(null);
+  const send = jest.spyOn(singleCalls, 'mutation').mockRejectedValueOnce(new Error('refused')).mockResolvedValue(null);
   const told = jest.spyOn(alertService, 'show').mockResolvedValue(0);
   act(() => useAuthStore.setState({ sessionToken: null }));
   await press('Cere materiale pentru Casa');
@@ -59,6 +60,6 @@ test('without a session token a request is sent from the sheet, and kept in the 
     unit: 'buc',
     urgency: 'normal',
   };
-  expect(send.mock.calls).toEqual(Array(2).fill(['materialRequests:createQuickRequest', request]));
+  expect(send.mock.calls.map(([, args]) => args)).toEqual([request, request]);
   expect(told.mock.calls.map(([{ title }]) => title)).toEqual(['Eroare', 'Trimis!']);
 });

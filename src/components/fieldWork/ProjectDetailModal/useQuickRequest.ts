@@ -1,8 +1,7 @@
 import { useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
 import { alertService } from '@/services/feedback/alertService';
-import { convex } from '@/services/foundation/convex';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { callNow } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { parsePositiveQuantity } from '@/utils/quantity';
 
@@ -27,10 +26,8 @@ export function useQuickRequest() {
     const { unit, urgency } = form;
     const notes = form.notes.trim();
     try {
-      // Without a network the client would wait, and send it some day behind the worker's back.
-      if (!(await phoneIsOnline())) throw new Error('offline');
       const request = { projectId, requestedByName: user?.name || 'Muncitor', materialName, quantity, unit, urgency };
-      await convex.mutation('materialRequests:createQuickRequest', { ...request, ...(notes && { notes }) });
+      await callNow(null, 'materialRequests:createQuickRequest', { ...request, ...(notes && { notes }) });
       haptics.notification('success');
       void alertService.show({ title: 'Trimis!', message: 'Cererea de materiale a fost trimisă.' });
       setShown(false);

@@ -3,9 +3,8 @@ import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useLatest } from '@/hooks/useLatest';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
-import { mutateOnline, refusalWords } from '@/services/fieldWork/onlineCall';
+import { decideOnce, refusalWords } from '@/services/fieldWork/onlineCall';
 import { goesWithoutPhoto } from '@/services/fieldWork/tasks/reportChecks';
-import { timedId } from '@/services/mobileAgent/ids';
 import { dropUndefined } from '@/utils/plainData';
 import type { SubjectDetail } from './useSubjectDetail';
 
@@ -37,9 +36,8 @@ export function useIssueActions(detail: SubjectDetail) {
     if (photos.unsent && !(await goesWithoutPhoto())) return;
     if (typeof token !== 'string') return complain('Actualizează lista și încearcă din nou.');
     detail.setMessage(null);
-    const idempotencyKey = timedId('issue_resolve');
     try {
-      await mutateOnline(
+      await decideOnce(
         session,
         'issues:resolveIssueForSession',
         dropUndefined({
@@ -47,8 +45,6 @@ export function useIssueActions(detail: SubjectDetail) {
           resolutionNotes,
           resolutionEvidenceIds: photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined,
           expectedIssueMutationToken: token,
-          intentId: `${idempotencyKey}:intent`,
-          idempotencyKey,
         }),
       );
     } catch (error) {

@@ -1,6 +1,6 @@
 import '@simulator/testing/phone';
 import { act, renderHook, waitFor } from '@testing-library/react-native';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { useMachinePanel } from './useMachinePanel';
@@ -18,8 +18,8 @@ const MACHINE = {
 test('a command that the server has refused can be given up, and the machine takes another', async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
-  jest.spyOn(convex, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
-  const send = jest.spyOn(convex, 'mutation');
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+  const send = jest.spyOn(singleCalls, 'mutation');
   const { companyId, workerId } = BOGDAN;
   const scope = { companyId, workerId, equipmentId: 'm' };
   const { result: panel } = renderHook(() => useMachinePanel(scope));

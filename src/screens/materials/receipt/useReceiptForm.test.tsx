@@ -1,6 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { keyValue } from '#platform/keyValue';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -23,7 +23,7 @@ test('a confirmation that the changed delivery no longer allows can be ended, an
     itemReceipts: [{ itemId: 'i', quantityReceived: 20 }],
   };
   await keyValue.setItem(`@material_receipt_pending_v1:${BOGDAN.companyId}:bogdan:r`, JSON.stringify(begun));
-  jest.spyOn(convex, 'query').mockResolvedValue({ committed: false });
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ committed: false });
 
   const { result: form } = renderHook(() => useReceiptForm(() => undefined));
   await act(() => form.current.openReceipt(delivered(15)));
@@ -39,7 +39,7 @@ test('a form that is opened again while its confirmation is on its way closes wi
   const answered = new Promise<object>((resolve) => {
     answer = resolve;
   });
-  const confirm = jest.spyOn(convex, 'mutation').mockReturnValueOnce(answered);
+  const confirm = jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(answered);
   const { result: form } = renderHook(() => useReceiptForm(() => undefined));
   await act(() => form.current.openReceipt(delivered(15)));
   act(() => void form.current.confirmDelivered());

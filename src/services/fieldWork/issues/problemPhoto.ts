@@ -1,7 +1,8 @@
 import { readSealedFile } from '@/platform/sealedFiles';
+import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
-import { lucrarePhotoMime, photoCall } from '../tasks/lucrarePhoto';
+import { lucrarePhotoMime } from '../tasks/lucrarePhoto';
 
 export interface ProblemPhotoUploadResult {
   evidenceId: string;
@@ -25,17 +26,15 @@ export async function uploadProblemPhoto(
   const bytes = await readSealedFile(fileUri);
   const mimeType = lucrarePhotoMime(fileUri);
   const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
-  const { uploadUrl, uploadIntentId, expectedIssueMutationToken } = await photoCall<UploadIntent>(
+  const { uploadUrl, uploadIntentId, expectedIssueMutationToken } = await callNow<UploadIntent>(
     session,
-    errorPrefix,
     'issues:beginIssuePhotoUploadForSession',
     { issueId, fileName, mimeType, byteSize: bytes.length },
   );
   const storageId = await uploadPhoto({ uploadUrl, photo: bytes, mimeType, errorPrefix });
-  await photoCall(session, errorPrefix, 'issues:finalizeIssuePhotoUploadForSession', { uploadIntentId, storageId });
-  const attached = await photoCall<{ evidenceId: string; committedIssueMutationToken?: string }>(
+  await callNow(session, 'issues:finalizeIssuePhotoUploadForSession', { uploadIntentId, storageId });
+  const attached = await callNow<{ evidenceId: string; committedIssueMutationToken?: string }>(
     session,
-    errorPrefix,
     'issues:attachIssuePhotoEvidenceForSession',
     { issueId, uploadIntentId, expectedIssueMutationToken },
   );

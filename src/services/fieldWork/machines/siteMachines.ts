@@ -1,6 +1,5 @@
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
-import { queryOnline } from '../onlineCall';
 import type { Door, SiteMachineCommand } from './command';
 
 export interface MachineDeadline {
@@ -51,19 +50,20 @@ const MUTATIONS: Record<Door, string> = {
 };
 
 export const loadMachines = (session: CapturedSession) =>
-  queryOnline<SiteMachineList | Refused>(session, 'equipmentSiteSession:listSiteMachinesForSession');
+  callNow<SiteMachineList | Refused>(session, 'equipmentSiteSession:listSiteMachinesForSession', {}, 'query');
 
 export const loadMachine = (session: CapturedSession, equipmentId: string) =>
-  queryOnline<{ kind: 'ready'; machine: SiteMachine } | Refused>(
+  callNow<{ kind: 'ready'; machine: SiteMachine } | Refused>(
     session,
     'equipmentSiteMachineSession:getSiteMachineForSession',
     { equipmentId },
+    'query',
   );
 
 export function callDoor(session: CapturedSession, command: SiteMachineCommand): Promise<unknown> {
   const { door, equipmentId, payload, projectId: expectedProjectId, operationId, idempotencyKey } = command;
   const args = { equipmentId, ...payload, expectedProjectId, operationId, idempotencyKey };
-  return callAs(session, `equipmentSiteMachineSession:${MUTATIONS[door]}`, args);
+  return callNow(session, `equipmentSiteMachineSession:${MUTATIONS[door]}`, args);
 }
 
 export const hasOpenDefect = ({ defect }: SiteMachine) => !['none', 'resolved', 'closed'].includes(defect.state);

@@ -1,7 +1,7 @@
-import { timedId } from '@/services/mobileAgent/ids';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
-import { mutateOnline, queryOnline, refusalWords } from '../onlineCall';
+import { decideOnce, refusalWords } from '../onlineCall';
 
 export interface SiteReviewQueueRow {
   taskId: string;
@@ -25,7 +25,12 @@ export interface SiteReviewQueue {
 export type ReviewDecision = 'approved' | 'rework_requested';
 
 export async function readSiteReviewQueue(session: CapturedSession): Promise<SiteReviewQueue> {
-  const { rows, coverage } = await queryOnline<SiteReviewQueue>(session, 'tasks:listSiteReviewQueueForSession');
+  const { rows, coverage } = await callNow<SiteReviewQueue>(
+    session,
+    'tasks:listSiteReviewQueueForSession',
+    {},
+    'query',
+  );
   return { rows: recordsOf(rows), coverage };
 }
 
@@ -36,15 +41,12 @@ export async function reviewTask(
   decision: ReviewDecision,
   reviewNote: string,
 ): Promise<'applied' | 'changed' | 'own_work' | 'failed'> {
-  const idempotencyKey = timedId(`phone-review-${decision}`);
   try {
-    await mutateOnline(session, 'tasks:reviewTaskCompletionForSession', {
+    await decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
       taskId,
       decision,
       reviewNote,
       expectedTaskMutationToken: mutationToken,
-      intentId: `${idempotencyKey}:intent`,
-      idempotencyKey,
     });
     return 'applied';
   } catch (error) {

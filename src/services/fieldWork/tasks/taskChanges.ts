@@ -1,5 +1,5 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import {
   endMobileAgentRelease1TaskEventCall,
   handleMobileAgentRelease1Wake,
@@ -10,8 +10,8 @@ import { isCompleteOwner } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { sleep, withTimeLimit } from '@/utils/timeLimit';
-import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback } from './taskMutation';
+import { sleep } from '@/utils/timeLimit';
+import { runTaskSessionMutationWithFallback } from './taskMutation';
 
 /**
  * With a weak signal the phone counts as online and nothing answers: the worker could only end the application, and
@@ -19,7 +19,6 @@ import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback }
  */
 const ANSWER_LIMIT_MS = 15_000;
 const LOOK_AGAIN_MS = 1000;
-const SERVER_IS_SILENT = 'The network connection was lost';
 
 export interface TaskOfWorker {
   session: CapturedSession;
@@ -83,13 +82,7 @@ async function changeTask(
         callLimitMs: ANSWER_LIMIT_MS,
       }),
     endCall: endMobileAgentRelease1TaskEventCall,
-    runCanonical: () =>
-      withTimeLimit(
-        callAs(session, online.name, dropUndefined({ taskId, ...online.args })),
-        ANSWER_LIMIT_MS,
-        SERVER_IS_SILENT,
-      ),
-    networkLossMonitor: createConfirmedNetworkLossMonitor,
+    runCanonical: () => callNow(session, online.name, dropUndefined({ taskId, ...online.args })),
   });
   // Or the phone's copy of the task would offer the same step again.
   if (result.status === 'canonical') handleMobileAgentRelease1Wake().catch(() => undefined);

@@ -1,6 +1,6 @@
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { finiteOrNull, isRecord, trimmedOrNull } from '@/utils/plainData';
-import { queryOnline } from '../onlineCall';
 
 export interface TaskHours {
   /** Attended today. Null while it is not known. */
@@ -36,7 +36,7 @@ const textsOf = (list: unknown) => (Array.isArray(list) ? list.flatMap((item) =>
 
 /** Never rejects. */
 export async function readTaskFieldContext(session: CapturedSession, taskId: string): Promise<TaskFieldContextState> {
-  const answer = await queryOnline(session, 'tasks:getTaskFieldContextForSession', { taskId }).catch(() => null);
+  const answer = await callNow(session, 'tasks:getTaskFieldContextForSession', { taskId }, 'query').catch(() => null);
   if (!isRecord(answer)) return { status: 'unavailable' };
   const { waitsFor, ssm, hours } = answer;
   return {

@@ -1,11 +1,7 @@
-import { phone } from '@simulator/testing/phone';
 import { SessionLeft } from '@/services/foundation/callAs';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { lucrarePhotoMime } from './lucrarePhoto';
-import {
-  createConfirmedNetworkLossMonitor,
-  isStrictTaskMutationNetworkError,
-  runTaskSessionMutationWithFallback,
-} from './taskMutation';
+import { isStrictTaskMutationNetworkError, runTaskSessionMutationWithFallback } from './taskMutation';
 import { readTaskStepsSnapshot, stepsPayload, type TaskStepsSources, taskStepsPresentation } from './taskSteps';
 import { formatWorkHoursInput, parseWorkHoursInput, reportedHours, workHoursWords } from './workHours';
 
@@ -38,8 +34,6 @@ test('a photo’s type follows its name', () => {
 });
 
 describe('a change of a task', () => {
-  afterEach(() => phone.network.connect());
-
   test.each<[unknown, boolean]>([
     [new Error('TypeError: Network request failed'), true],
     [new Error('Network request failed.'), false],
@@ -57,20 +51,18 @@ describe('a change of a task', () => {
     const recordEvent = async () =>
       isStored ? { status: 'recorded' as const, id: 'e' } : { status: 'no_session' as const };
     const endCall = jest.fn(async () => undefined);
-    const networkLossMonitor = createConfirmedNetworkLossMonitor;
     return {
       endCall,
-      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, endCall, networkLossMonitor }),
+      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, endCall }),
     };
   };
-  const unanswered = () => new Promise(() => undefined);
+  const unanswered = () => Promise.reject(networkLoss('silent', 'ETIMEDOUT'));
 
-  test('is queued when the network goes, and is called saved only when the phone has it', async () => {
+  test('is queued when nobody answers, and is called saved only when the phone has it', async () => {
     const saved = run(unanswered);
-    phone.network.disconnect();
     await expect(saved.result).resolves.toEqual({ status: 'saved_local' });
     expect(saved.endCall.mock.calls).toEqual([['e', 'unanswered']]);
-    await expect(run(unanswered, false).result).rejects.toThrow('The Internet connection appears to be offline');
+    await expect(run(unanswered, false).result).rejects.toThrow('silent');
   });
 
   test('waits for its worker when a colleague has signed in before it could be sent', async () => {

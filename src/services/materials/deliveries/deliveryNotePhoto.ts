@@ -2,13 +2,11 @@ import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { lucrarePhotoMime } from '@/services/fieldWork/tasks/lucrarePhoto';
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
-import { withTimeLimit } from '@/utils/timeLimit';
 
 const errorPrefix = 'gate_photo';
-const ADDRESS_LIMIT_MS = 60_000;
 
 /** Answers the file's address, or null when the worker closes the camera. */
 export async function takeAvizPhoto(): Promise<string | null> {
@@ -23,11 +21,9 @@ export async function uploadGateReceiptPhoto(
   fileUri: string,
 ): Promise<string> {
   try {
-    const uploadUrl = await withTimeLimit(
-      callAs(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', { orderId }),
-      ADDRESS_LIMIT_MS,
-      `${errorPrefix}_timeout`,
-    );
+    const uploadUrl = await callNow(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', {
+      orderId,
+    });
     if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
     return await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
   } finally {

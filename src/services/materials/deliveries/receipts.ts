@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
-import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
@@ -98,10 +98,10 @@ export function gateReceipt(
 }
 
 export const receiveTransfer = (session: CapturedSession, receipt: TransferReceipt): Promise<unknown> =>
-  callAs(session, 'materialSiteDeliveries:receiveMaterialTransferForSession', { ...receipt });
+  callNow(session, 'materialSiteDeliveries:receiveMaterialTransferForSession', { ...receipt });
 
 export const receiveOrderAtGate = (session: CapturedSession, receipt: GateReceipt) =>
-  callAs<GateReceiptAnswer | null>(session, 'materialSiteDeliveries:receivePurchaseOrderForSession', { ...receipt });
+  callNow<GateReceiptAnswer | null>(session, 'materialSiteDeliveries:receivePurchaseOrderForSession', { ...receipt });
 
 export function gateReceiptAccepted(answer: GateReceiptAnswer | null): boolean {
   const receipt = answer?.receipt;

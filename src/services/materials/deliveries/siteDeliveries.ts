@@ -1,4 +1,4 @@
-import { callAs } from '@/services/foundation/callAs';
+import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import type { MaterialRequestRecord } from '../requestRecord';
@@ -53,7 +53,7 @@ export interface SiteDeliveries {
 }
 
 export async function loadSiteDeliveries(session: CapturedSession): Promise<SiteDeliveries> {
-  const answer = await callAs<Partial<SiteDeliveries> | null>(
+  const answer = await callNow<Partial<SiteDeliveries> | null>(
     session,
     'materialSiteDeliveries:listSiteDeliveriesForSession',
     {},
