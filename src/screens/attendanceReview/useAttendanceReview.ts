@@ -21,7 +21,8 @@ export function useAttendanceReview() {
 
   const read = useCallback(async () => {
     const isNewest = beginRead();
-    setReading(({ items }) => ({ status: 'loading', items }));
+    // Each sync pass reads anew: what he is reading stays until then.
+    setReading((last) => (last.status === 'read' ? last : { ...last, status: 'loading' }));
     // Once the failure is no longer told, the count that came with it must not read as a full success.
     setRetry((last) => (last.hasFailed ? NO_RETRY : last));
     const next = await offlineSyncService.getAttendanceReviewItems(READ_LIMIT, { failOnLedgerReadError: true }).then(
