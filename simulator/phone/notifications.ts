@@ -115,8 +115,6 @@ export function createNotifications(
   deliverDue();
 
   const service: PhoneServices['notifications'] = {
-    permission: async () => permissions.read('notifications').status,
-    requestPermission: async () => (await permissions.service.request('notifications')).status,
     async pushToken() {
       kept.change({ isPushGivenUp: false });
       return 'ExponentPushToken[simulated-phone]';

@@ -48,7 +48,8 @@ export function createPermissions(keep: Keep) {
   const set = (name: PermissionName, status: Status) => {
     const statuses = { ...kept.value.statuses, [name]: status };
     if (name === 'locationForeground' && status !== 'granted') statuses.locationBackground = status;
-    change({ statuses });
+    const { [name]: _, ...others } = kept.value.refusals;
+    change(status === 'undetermined' ? { statuses, refusals: others } : { statuses });
   };
   const read = (name: PermissionName): PermissionAnswer => {
     const { statuses, refusals, exactLocation } = kept.value;

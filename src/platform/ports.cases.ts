@@ -529,6 +529,35 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     phone.permissions.setLocationServices(true);
   },
 
+  async 'what the phone tells of a permission before it asks'({ permissions }, phone) {
+    const names = ['locationForeground', 'notifications', 'camera'] as const;
+    const told = async () => {
+      const answers = names.map(async (name) => {
+        const { status, canAskAgain } = await permissions.get(name);
+        return canAskAgain ? status : `${status} for good`;
+      });
+      return Promise.all(answers);
+    };
+    const answer = async (decision: 'granted' | 'denied') => {
+      phone.permissions.answerRequestsWith(decision);
+      for (const name of names) await permissions.request(name);
+    };
+    for (const name of names) phone.permissions.set(name, 'undetermined');
+    const neverAsked = await told();
+    await answer('denied');
+    const refusedOnce = await told();
+    await answer('denied');
+    const refusedForGood = await told();
+    for (const name of names) phone.permissions.set(name, 'granted');
+    phone.permissions.answerRequestsWith('granted');
+    expect({ neverAsked, refusedOnce, refusedForGood, allowedSince: await told() }).toEqual({
+      neverAsked: ['undetermined', 'undetermined', 'undetermined'],
+      refusedOnce: ['denied', 'denied', 'undetermined'],
+      refusedForGood: ['denied for good', 'denied for good', 'undetermined'],
+      allowedSince: ['granted', 'granted', 'granted'],
+    });
+  },
+
   async 'positions follow the worker as exactly as he allowed'({ location }, phone) {
     phone.permissions.set('locationForeground', 'denied');
     await expect(location.current()).rejects.toThrow('Not authorized');

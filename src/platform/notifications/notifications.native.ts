@@ -57,8 +57,6 @@ function createService(library: Library): NotificationService {
   });
 
   return {
-    permission: async () => (await library.getPermissionsAsync()).status,
-    requestPermission: async () => (await library.requestPermissionsAsync()).status,
     pushToken: async (projectId) => (await library.getExpoPushTokenAsync({ projectId })).data || null,
     async giveUpPushToken() {
       // Otherwise the library tells the push service of the phone's next address by itself.

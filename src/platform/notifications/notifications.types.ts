@@ -44,8 +44,6 @@ export interface ForegroundPresentation {
 }
 
 export interface NotificationService {
-  permission(): Promise<'granted' | 'denied' | 'undetermined'>;
-  requestPermission(): Promise<'granted' | 'denied' | 'undetermined'>;
   pushToken(projectId?: string): Promise<string | null>;
   /** No message reaches this phone any more, until `pushToken` is asked for again. Rejects without a network. */
   giveUpPushToken(): Promise<void>;

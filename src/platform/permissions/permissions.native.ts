@@ -1,7 +1,7 @@
 import * as Location from 'expo-location';
 import { getPermissionsAsync, requestPermissionsAsync } from 'expo-notifications';
 // biome-ignore lint/correctness/useReactNativePlatformComponents: the one place that asks Android for its own permissions
-import { type Permission, PermissionsAndroid, Platform } from 'react-native';
+import { type Permission, PermissionsAndroid, Platform, type TurboModule, TurboModuleRegistry } from 'react-native';
 import type { PermissionAnswer, PermissionName, PermissionsPort } from './permissions.types';
 
 export type * from './permissions.types';
@@ -42,11 +42,21 @@ const ofAndroid = (permission: Permission): Kind => ({
   },
 });
 
+interface AndroidsOwn extends TurboModule {
+  /** After a first refusal alone. */
+  shouldShowRequestPermissionRationale(permission: Permission): Promise<boolean>;
+}
+const wasRefusedOnce = (permission: Permission) =>
+  TurboModuleRegistry.getEnforcing<AndroidsOwn>('PermissionsAndroid')
+    .shouldShowRequestPermissionRationale(permission)
+    // Without a screen it does not answer.
+    .catch(() => false);
+
 /** An older Android does not know the permission: there nothing has to be allowed, and every question is refused. */
 const GRANTED: PermissionAnswer = { status: 'granted', canAskAgain: true };
 const needless: Kind = { get: async () => GRANTED, request: async () => GRANTED };
 
-const { ACTIVITY_RECOGNITION, CAMERA, RECORD_AUDIO } = PermissionsAndroid.PERMISSIONS;
+const { ACTIVITY_RECOGNITION, CAMERA, POST_NOTIFICATIONS, RECORD_AUDIO } = PermissionsAndroid.PERMISSIONS;
 const hasActivityPermission = Number(Platform.Version) >= FIRST_ANDROID_WITH_ACTIVITY_PERMISSION;
 
 const kinds: Record<PermissionName, Kind> = {
@@ -59,7 +69,12 @@ const kinds: Record<PermissionName, Kind> = {
     request: async () => withAccuracy(await Location.requestBackgroundPermissionsAsync()),
   },
   notifications: {
-    get: async () => withoutAccuracy(await getPermissionsAsync()),
+    async get() {
+      const answer = withoutAccuracy(await getPermissionsAsync());
+      if (answer.status !== 'denied' || !answer.canAskAgain) return answer;
+      // The library says so of a worker whom nobody has asked yet, too.
+      return (await wasRefusedOnce(POST_NOTIFICATIONS)) ? answer : { ...answer, status: 'undetermined' };
+    },
     request: async () => withoutAccuracy(await requestPermissionsAsync()),
   },
   activityRecognition: hasActivityPermission ? ofAndroid(ACTIVITY_RECOGNITION) : needless,

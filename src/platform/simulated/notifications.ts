@@ -4,8 +4,6 @@ import type { PhoneLink } from './phoneLink';
 export function simulatedNotifications(link: () => PhoneLink): NotificationsPort {
   const phone = () => link().services.notifications;
   const service: NotificationService = {
-    permission: () => phone().permission(),
-    requestPermission: () => phone().requestPermission(),
     pushToken: (projectId) => phone().pushToken(projectId),
     giveUpPushToken: () => phone().giveUpPushToken(),
     post: (request) => phone().post(request),

@@ -104,11 +104,11 @@ function WorkerTabs() {
   );
 }
 
-/** Tried again here: at the sign-in the worker may not have allowed notifications yet. */
+/** Asked here: at the sign-in there are other questions. */
 function usePushRegistration(): void {
   const key = useAuthStore(signInKey);
   useEffect(() => {
-    if (key) void ensurePushRegistration();
+    if (key) void ensurePushRegistration({ mayAsk: true });
   }, [key]);
 }
 

@@ -77,18 +77,25 @@ test('the server is told of this phone once for each sign-in and address', async
   expect(tell).toHaveBeenCalledTimes(4);
 
   signInAs(CARMEN);
-  jest.spyOn(getNotifications()!, 'permission').mockResolvedValueOnce('denied');
+  phone.permissions.set('notifications', 'denied');
   expect(await ensurePushRegistration()).toBe(false);
   expect(tell).toHaveBeenCalledTimes(4);
 });
 
-test('who has refused notifications is not asked again unless he wants to be: a second no would be for good', async () => {
+test('the worker is asked for notifications once, in front and where nothing else is asked: a second no would be for good', async () => {
   phone.permissions.set('notifications', 'undetermined');
   phone.permissions.answerRequestsWith('denied');
   signInAs(BOGDAN);
-  // The start and the tabs each ask for it.
-  expect(await Promise.all([ensurePushRegistration(), ensurePushRegistration()])).toEqual([false, false]);
-  expect(phone.permissions.state().refusals).toEqual({ notifications: 1 });
+  const refusals = () => phone.permissions.state().refusals.notifications ?? 0;
+  phone.application.setState('active');
+  await ensurePushRegistration();
+  phone.application.setState('background');
+  await ensurePushRegistration({ mayAsk: true });
+  expect(refusals()).toBe(0);
+  phone.application.setState('active');
+  await ensurePushRegistration({ mayAsk: true });
+  await ensurePushRegistration({ mayAsk: true });
+  expect(refusals()).toBe(1);
 });
 
 test('messages stop once nobody is signed in, and come again for the next worker', async () => {

@@ -1,5 +1,7 @@
+import { appState } from '#platform/appState';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
+import { permissions } from '#platform/permissions';
 import { callAs } from '@/services/foundation/callAs';
 import { readCallFailure } from '@/services/foundation/callFailure';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
@@ -15,24 +17,32 @@ const TO_BE_GIVEN_UP = 'left';
 /** Whoever signs in while the last one's address is given up gets a new one. */
 const inTurn = createChain();
 
-/** Tells the server how its messages reach this phone, unless it knows. Answers whether it does; never rejects. */
-export async function ensurePushRegistration(): Promise<boolean> {
+/**
+ * Tells the server how its messages reach this phone, unless it knows. Answers whether it does; never rejects.
+ * `mayAsk` belongs to a place where the worker is asked for nothing else.
+ */
+export async function ensurePushRegistration({ mayAsk = false } = {}): Promise<boolean> {
   const worker = captureSession();
   try {
-    return await inTurn(() => register(worker));
+    return await inTurn(() => register(worker, mayAsk));
   } catch (error) {
     console.warn('[PushRegistration] No push message will reach this phone yet:', readCallFailure(error).message);
     return false;
   }
 }
 
-async function register(worker: CapturedSession): Promise<boolean> {
+/** Whoever has refused allows them on the page of permissions: Android takes his second refusal for good. */
+async function areNoticesAllowed(mayAsk: boolean): Promise<boolean> {
+  const { status } = await permissions.get('notifications');
+  // Behind another question, or without a screen, Android would take its silence for a refusal.
+  const isTimeToAsk = mayAsk && status === 'undetermined' && appState.current() === 'active';
+  return (isTimeToAsk ? await permissions.request('notifications') : { status }).status === 'granted';
+}
+
+async function register(worker: CapturedSession, mayAsk: boolean): Promise<boolean> {
   const service = getNotifications();
   if (!service || !worker.isCurrent()) return false;
-  // Whoever has refused allows them on the page of permissions: Android takes his second refusal for good.
-  const known = await service.permission();
-  const permission = known === 'undetermined' ? await service.requestPermission() : known;
-  const token = permission === 'granted' ? await service.pushToken(pushProjectId()) : null;
+  const token = (await areNoticesAllowed(mayAsk)) ? await service.pushToken(pushProjectId()) : null;
   if (!token) return false;
 
   const stamp = `${worker.workerId}:${token}:${worker.sessionGeneration}`;

@@ -106,7 +106,11 @@ export function notificationModules({ link, launch }: Process): Modules {
     ExpoNotificationsEmitter,
     ExpoNotificationsHandlerModule,
     ExpoNotificationPermissionsModule: {
-      getPermissionsAsync: async () => permissionAnswer(await permissions.get('notifications')),
+      async getPermissionsAsync() {
+        const answer = await permissions.get('notifications');
+        // The library asks whether notices would be shown, also before the worker has been asked.
+        return permissionAnswer(answer.status === 'undetermined' ? { ...answer, status: 'denied' } : answer);
+      },
       requestPermissionsAsync: async () => permissionAnswer(await permissions.request('notifications')),
     },
     ExpoNotificationPresenter: {

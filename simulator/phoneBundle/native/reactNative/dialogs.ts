@@ -13,6 +13,7 @@ const BUTTONS = { buttonPositive: -1, buttonNegative: -2, buttonNeutral: -3 } as
 const PERMISSIONS: Record<string, PermissionName> = {
   'android.permission.ACTIVITY_RECOGNITION': 'activityRecognition',
   'android.permission.CAMERA': 'camera',
+  'android.permission.POST_NOTIFICATIONS': 'notifications',
   'android.permission.RECORD_AUDIO': 'microphone',
 };
 

@@ -1,4 +1,5 @@
 import { notifications } from '#platform/notifications';
+import { permissions } from '#platform/permissions';
 import { toastService } from '@/services/feedback/toastService';
 import type { PontajNoticeAction, PontajNoticeData } from './types';
 
@@ -21,7 +22,7 @@ export async function sendNotice({ title, body, data, actions }: PontajNotice): 
       toastService.show({ type: 'info', message: title, description: body, duration: 5000 });
       return;
     }
-    if ((await service.permission()) !== 'granted') return;
+    if ((await permissions.get('notifications')).status !== 'granted') return;
 
     const hasActions = Boolean(actions?.length);
     if (hasActions) {

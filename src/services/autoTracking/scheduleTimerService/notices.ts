@@ -1,4 +1,5 @@
 import type { NotificationRequest } from '#platform/notifications';
+import { permissions } from '#platform/permissions';
 import { copy, mobileLanguageReady } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
@@ -107,7 +108,7 @@ export async function keepNotices(plan: () => Notice[]): Promise<void> {
   const service = getNotifications();
   if (!service) return;
   await mobileLanguageReady;
-  const wanted = (await service.permission()) === 'granted' ? plan() : [];
+  const wanted = (await permissions.get('notifications')).status === 'granted' ? plan() : [];
   const wantedSignatures = new Set(wanted.map(signatureOf));
   const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX));
   const presentSignatures = new Set(present.map(signatureOf));

@@ -1,6 +1,5 @@
 import { appState } from '#platform/appState';
 import { device } from '#platform/device';
-import { notifications } from '#platform/notifications';
 import { type PermissionName, permissions } from '#platform/permissions';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
@@ -75,7 +74,7 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
   async notifications() {
     const { canAskAgain } = await permissions.get('notifications');
     if (!canAskAgain) return allowInSettings('notifications');
-    return (await notifications.service()?.requestPermission()) ?? 'denied';
+    return (await permissions.request('notifications')).status;
   },
 };
 

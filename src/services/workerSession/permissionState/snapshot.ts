@@ -1,4 +1,3 @@
-import { notifications } from '#platform/notifications';
 import { type PermissionsPort, permissions } from '#platform/permissions';
 import { resolveForegroundLocationPrecision } from '../foregroundLocationPrecision';
 import { readAndroidBackgroundPermissions } from './backgroundStates';
@@ -21,7 +20,7 @@ async function readLocationServices(): Promise<PermissionStatus> {
 export async function readPermissionSnapshot(): Promise<PermissionSnapshot> {
   const [foreground, notices] = await Promise.all([
     permissions.get('locationForeground'),
-    notifications.service()?.permission(),
+    permissions.get('notifications'),
   ]);
   const [background, camera, activityRecognition, locationServices, backgroundStates] = await Promise.all([
     foreground.status === 'granted' ? permissions.get('locationBackground') : null,
@@ -38,7 +37,7 @@ export async function readPermissionSnapshot(): Promise<PermissionSnapshot> {
     ...backgroundStates,
     activityRecognition,
     camera: camera?.status ?? 'undetermined',
-    notifications: notices ?? 'undetermined',
+    notifications: notices.status,
   };
 }
 
