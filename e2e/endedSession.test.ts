@@ -110,13 +110,19 @@ test('so does one whom an update keeps from everything else, before he installs 
 describe('whom his phone records alone', () => {
   const automatic = phoneInBrowser();
 
+  /** Of the one that he has ended nothing more is recorded. */
+  const signInForNextDuty = async () => {
+    await automatic.passUntilShift(ion);
+    await automatic.signIn(ion);
+  };
+
   test.each(['revokeSession', 'supersedeSession'] as const)(
     'ends his visit while his location is off, and is not checked in again when it is back (%s)',
     async (end) => {
       const { control, office } = automatic;
       const core = control.attendanceCore;
       if (end === 'revokeSession') await automatic.beginShift(ion);
-      else await automatic.signIn(ion);
+      else await signInForNextDuty();
       automatic.standOn(aviatiei);
       await automatic.passUntil(async () => expect((await core.projection())?.activeSession).toBeTruthy(), 30 * MINUTE);
       office[end]({ workerId: ion });
@@ -142,7 +148,7 @@ describe('whom his phone records alone', () => {
     const core = control.attendanceCore;
     const visit = () => office.listEntries({ workerId: ion })[0]!;
     const visits = office.listEntries({ workerId: ion }).length;
-    await automatic.signIn(ion);
+    await signInForNextDuty();
     automatic.standOn(aviatiei);
     await automatic.passUntil(() => expect(office.listEntries({ workerId: ion })).toHaveLength(visits + 1), 5 * MINUTE);
     await automatic.openPath('/profile');
