@@ -15,7 +15,7 @@ export function createCamera(
   permissions: Permissions,
   application: { assertLibraryIsBound(): void },
 ) {
-  const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0, left: [] as string[] });
+  const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0 });
 
   const newPicture = async (caption: string) => {
     const number = kept.value.lastPicture + 1;
@@ -43,12 +43,6 @@ export function createCamera(
       application.assertLibraryIsBound();
       return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
     },
-    async takeLeftPhotos() {
-      // A phone kept from before it could leave pictures has none.
-      const { left = [] } = kept.value;
-      kept.change({ left: [] });
-      return left;
-    },
   };
   return {
     service,
@@ -58,9 +52,9 @@ export function createCamera(
       setUsed: (isUsed: boolean) => kept.change({ isUsed }),
       /** How many pictures he picks in the gallery; with none he closes it. */
       setPicked: (picked: number) => kept.change({ picked }),
-      /** He takes his picture although Android has ended the application behind the camera. */
+      /** He takes his picture although Android has ended the application behind the camera: nobody hears of it. */
       async leavePicture(): Promise<void> {
-        kept.change({ left: [await newPicture('back camera')] });
+        await newPicture('back camera');
       },
     },
   };

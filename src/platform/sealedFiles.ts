@@ -8,7 +8,7 @@ import { HAS_SEALED, openBytes, sealBytes } from './seal';
 const MARK = utf8ToBytes('sealed file v1: ');
 
 const isMarked = (bytes: Uint8Array) => MARK.every((byte, place) => bytes[place] === byte);
-const isSealed = async (uri: string) => isMarked(await files.readBytes(uri, 0, MARK.length));
+export const isSealed = async (uri: string) => isMarked(await files.readBytes(uri, 0, MARK.length));
 
 /** Where it lies: whoever has noted its address finds it there. */
 export async function sealFile(uri: string): Promise<void> {

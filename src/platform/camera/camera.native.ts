@@ -1,4 +1,6 @@
 import type * as ImagePicker from 'expo-image-picker';
+import { files } from '../files/files.native';
+import type { PhoneCamera } from './camera.types';
 import { withSealedPhotos } from './sealedPhotos';
 
 export type * from './camera.types';
@@ -8,7 +10,7 @@ const picker = () => require('expo-image-picker') as typeof ImagePicker;
 
 const STILL_IMAGES: ImagePicker.ImagePickerOptions = { mediaTypes: ['images'], allowsEditing: false, base64: false };
 
-export const camera = withSealedPhotos({
+const phoneCamera: PhoneCamera = {
   async takePhoto({ quality, side = 'back', exif = false }) {
     const { CameraType, launchCameraAsync } = picker();
     const { assets } = await launchCameraAsync({ ...STILL_IMAGES, exif, quality, cameraType: CameraType[side] });
@@ -28,8 +30,6 @@ export const camera = withSealedPhotos({
     // The pickers of older phones know no limit.
     return (assets ?? []).slice(0, limit).map(({ uri }) => uri);
   },
-  async takeLeftPhotos() {
-    const left = await picker().getPendingResultAsync();
-    return left && 'assets' in left ? (left.assets ?? []).map(({ uri }) => uri) : [];
-  },
-});
+};
+
+export const camera = withSealedPhotos(phoneCamera, files);

@@ -22,8 +22,11 @@ export interface CameraPort {
    */
   pickPhotos(options: { quality: number; limit: number }): Promise<string[]>;
   /**
-   * Android may end the application behind the open camera or gallery. Answers once, to the next process, the addresses
-   * of what the worker took there.
+   * Android may end the application behind the open camera. Answers once, to the next process, the address of what the
+   * worker took there.
    */
   takeLeftPhotos(): Promise<string[]>;
 }
+
+/** The phone's own half. It tells the next process nothing of a picture. */
+export type PhoneCamera = Omit<CameraPort, 'takeLeftPhotos'>;

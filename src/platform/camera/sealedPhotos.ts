@@ -1,6 +1,7 @@
 import { answerWithin } from '@/utils/timeLimit';
-import { sealFile } from '../sealedFiles';
-import type { CameraPort } from './camera.types';
+import type { FilesPort } from '../files/files.types';
+import { isSealed, sealFile, sealFolder } from '../sealedFiles';
+import type { CameraPort, PhoneCamera } from './camera.types';
 
 /** Under the phone's cache. */
 export const CAMERA_FOLDER = 'ImagePicker/';
@@ -15,13 +16,32 @@ async function sealAll(uris: string[]): Promise<string[]> {
   return uris;
 }
 
-/** The phone leaves its pictures in the clear. Nobody gets one before it is sealed. */
-export const withSealedPhotos = (camera: CameraPort): CameraPort => ({
-  async takePhoto(options) {
-    const photo = await camera.takePhoto(options);
-    if (photo) await seal(photo.uri);
-    return photo;
-  },
-  pickPhotos: async (options) => sealAll(await camera.pickPhotos(options)),
-  takeLeftPhotos: async () => sealAll(await camera.takeLeftPhotos()),
-});
+/**
+ * The phone leaves its pictures in the clear. Nobody gets one before it is sealed: so one that is not was taken for a
+ * process that Android has ended. An empty file is that of a camera which the worker closed.
+ */
+export function withSealedPhotos(camera: PhoneCamera, files: FilesPort): CameraPort {
+  const folder = () => files.cacheDirectory() + CAMERA_FOLDER;
+  // A picture that nobody has asked for belongs to no later one.
+  const forgetLeft = () => answerWithin(sealFolder(folder()), SEAL_LIMIT_MS);
+  return {
+    async takePhoto(options) {
+      await forgetLeft();
+      const photo = await camera.takePhoto(options);
+      if (photo) await seal(photo.uri);
+      return photo;
+    },
+    async pickPhotos(options) {
+      await forgetLeft();
+      return sealAll(await camera.pickPhotos(options));
+    },
+    async takeLeftPhotos() {
+      const left: string[] = [];
+      for (const name of await files.list(folder()).catch(() => [])) {
+        const uri = folder() + name;
+        if ((await files.size(uri)) > 0 && !(await isSealed(uri))) left.push(uri);
+      }
+      return sealAll(left);
+    },
+  };
+}

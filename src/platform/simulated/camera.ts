@@ -1,8 +1,7 @@
-import type { CameraPort } from '../camera/camera.types';
+import type { PhoneCamera } from '../camera/camera.types';
 import type { PhoneLink } from './phoneLink';
 
-export const simulatedCamera = (link: () => PhoneLink): CameraPort => ({
+export const simulatedCamera = (link: () => PhoneLink): PhoneCamera => ({
   takePhoto: (options) => link().services.camera.takePhoto(options),
   pickPhotos: (options) => link().services.camera.pickPhotos(options),
-  takeLeftPhotos: () => link().services.camera.takeLeftPhotos(),
 });

@@ -1,7 +1,7 @@
 import type { ActivityRecognitionNativeModule } from '../activityRecognitionCore/activityRecognitionCore.types';
 import type { AppStateName } from '../appState/appState.types';
 import type { PrivacySensingPermission } from '../attendanceCore/attendanceCore.types';
-import type { CameraPort } from '../camera/camera.types';
+import type { PhoneCamera } from '../camera/camera.types';
 import type { CrashEvent } from '../crashReporting/crashReporting.types';
 import type { DevicePort } from '../device/device.types';
 import type { DocumentPdfModule } from '../documentPdf/documentPdf.types';
@@ -64,7 +64,7 @@ export interface PhoneServices {
   storage: { availableBytes(): Promise<number> };
   databases: RemoteDatabases;
   permissions: PermissionsPort;
-  camera: CameraPort;
+  camera: PhoneCamera;
   battery: { read(): Promise<BatteryReading> };
   nfc: NfcReader;
   share: SharePort;

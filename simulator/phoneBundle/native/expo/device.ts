@@ -78,7 +78,6 @@ export function deviceModules({ link, launch, outside }: Process, { SharedObject
           canceled: true,
           assets: null,
         },
-      getPendingResultAsync: async () => picked(await camera.takeLeftPhotos()),
     },
     ExpoIntentLauncher: {
       async startActivity(
