@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
 import { useLatest } from './useLatest';
@@ -25,8 +26,11 @@ export function useLivePages<Row>(
     if (question === null) return;
     const [askedName, askedArgs] = JSON.parse(question) as [string, BackendArguments];
     const asked = new LivePages<Row>(askedName, { ...askedArgs, sessionToken }, (state) =>
-      // Under a renewed token the list is asked for again behind the rows that stand.
-      setLatest((last) => (state.isLoading && last?.question === question ? last : { question, state })),
+      setLatest((last) => {
+        // Under a renewed token the list is asked for again behind the rows that stand.
+        const isUnanswered = state.isLoading || isNetworkLoss(state.error?.cause);
+        return isUnanswered && last?.question === question && !last.state.isLoading ? last : { question, state };
+      }),
     );
     pages.current = asked;
     asked.loadMore(Math.max(pageSize, rowsShown.current));

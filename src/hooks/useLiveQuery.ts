@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
+import { followSilence } from '@/services/foundation/silence';
 import { useHasToken, useSessionOwner, useSessionToken } from './useSessionOwner';
 
 export interface LiveAnswer<Answer> {
   /** Undefined while none has arrived. */
   answer: Answer | undefined;
-  /** Why the latest run of the query failed. */
+  /** Why the latest run of the query failed, or that nobody answers. */
   error: unknown;
 }
 
@@ -46,14 +47,22 @@ function useFollowedQuery<Answer>(question: string | null, sessionToken: string 
     if (question === null) return;
     const [name, args] = JSON.parse(question) as [string, BackendArguments];
     const watch = convex.watchQuery<Answer>(name, sessionToken === null ? args : { ...args, sessionToken });
+    const stopWaiting = followSilence((error) =>
+      setLatest((last) => (last.received === NOT_ASKED ? { question, received: { answer: undefined, error } } : last)),
+    );
     const update = () => {
       const received = read(watch);
       const isSilent = received.answer === undefined && received.error === undefined;
-      setLatest((last) => (isSilent && last.question === question ? last : { question, received }));
+      if (!isSilent) stopWaiting();
+      setLatest((last) => {
+        if (isSilent) return last.question === question ? last : { question, received: NOT_ASKED };
+        return { question, received };
+      });
     };
     const stop = watch.onUpdate(update);
     update();
     return () => {
+      stopWaiting();
       stop();
       // Whoever asks again is to hear the server, not this failure.
       setLatest((last) => (last.received.error === undefined ? last : { question: null, received: NOT_ASKED }));

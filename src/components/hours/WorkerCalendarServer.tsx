@@ -3,6 +3,7 @@ import { useLatest } from '@/hooks/useLatest';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useHasToken } from '@/hooks/useSessionOwner';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import type { ServerMonthEntry } from '@/services/hours/workerCalendar';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
@@ -56,7 +57,8 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
 
   const cause = pages.error?.cause ?? payroll.error;
   const latestCause = useLatest(cause);
-  const isRefused = cause !== undefined;
+  // Whoever is only silent is followed on, and shown as soon as he answers.
+  const isRefused = cause !== undefined && !isNetworkLoss(cause);
   useEffect(() => {
     if (!isRefused) return;
     attempt(() =>
@@ -65,7 +67,7 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
     setFailure(codeOf(latestCause.current));
   }, [isRefused, latestCause]);
 
-  const error = isAsked ? (failure ?? (isRefused ? codeOf(cause) : null)) : SESSION_REQUIRED;
+  const error = isAsked ? (failure ?? (cause === undefined ? null : codeOf(cause))) : SESSION_REQUIRED;
   const { rows, isLoading, isLoadingMore, hasMore, loadMore } = pages;
   return useMemo(() => {
     const loading = !error && (isLoading || payroll.answer === undefined);

@@ -17,7 +17,7 @@ export interface MonthLedgerView {
 export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabled?: boolean } = {}): MonthLedgerView {
   const currentMonth = monthOfDay(new Date(officeTime.now()).toISOString());
   const monthKey = wantedMonth ?? currentMonth;
-  const { myTimeEntries, payroll, status, isFallback, isLoading } = useMobileSessionBootstrap({
+  const { myTimeEntries, payroll, status, isFallback, isLoading, error } = useMobileSessionBootstrap({
     enabled,
     recentEntryLimit: 50,
     projectLimit: 10,
@@ -31,6 +31,6 @@ export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabl
     ledger,
     entries: myTimeEntries,
     coverage: monthKey === currentMonth ? 'full' : 'week_only',
-    isLoading: isLoading && !ledger,
+    isLoading: isLoading && !error && !ledger,
   };
 }

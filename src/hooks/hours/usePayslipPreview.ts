@@ -3,7 +3,7 @@ import { derivePayslipPreview, type PayslipPreview } from '@/services/hours/payr
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 
 export function usePayslipPreview(): { payslip: PayslipPreview | null; isLoading: boolean } {
-  const { payroll, isLoading } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
+  const { payroll, isLoading, error } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
   const payslip = useMemo(() => derivePayslipPreview(payroll), [payroll]);
-  return { payslip, isLoading: isLoading && !payslip };
+  return { payslip, isLoading: isLoading && !error && !payslip };
 }

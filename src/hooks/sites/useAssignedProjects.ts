@@ -8,11 +8,12 @@ import { useKeptSites } from './useKeptSites';
 /** What a form offers as the site that it is about. */
 export function useAssignedProjects(): AssignedProjectsState {
   const { companyId, workerId } = useSessionOwner();
+  const bootstrap = useMobileSessionBootstrap({ projectLimit: 100 });
   return resolveAssignedWorkerProjects({
     companyId,
     workerId,
-    bootstrap: useMobileSessionBootstrap({ projectLimit: 100 }),
-    kept: useKeptSites(),
+    bootstrap,
+    kept: useKeptSites(bootstrap.workerProjectScope),
     offline: !usePhoneIsOnline(),
     currentProjectId: useCurrentShiftProjectId(),
   });

@@ -1,39 +1,36 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook, waitFor } from '@testing-library/react-native';
+import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { convex } from '@/services/foundation/convex';
 import { officeTime } from '@/utils/time';
-import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
-import { useKeptSites } from './useKeptSites';
+import { useAssignedProjects } from './useAssignedProjects';
 
-const ana = { companyId: 'firma', workerId: 'ana' };
-const site = { _id: 'bloc', companyId: 'firma', name: 'Bloc', status: 'in_executie' };
+const ana = { companyId: 'firma', workerId: 'ana', sessionGeneration: 1 };
 
-test('an open form is offered the kept sites once the network is gone, and leaves them to others before', async () => {
+test('after a restart on a silent network a form is offered the sites that the phone keeps', async () => {
   jest.spyOn(console, 'log').mockImplementation();
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({ localQueryResult: () => undefined, onUpdate: () => () => {} });
   await sessionStoreStarted();
   await offlineDb.initialize();
-  await offlineDb.bulkUpsertProjects([{ convex_id: 'bloc', company_id: 'firma', name: 'Bloc', status: site.status }]);
-  const write = jest.spyOn(offlineDb, 'bulkUpsertProjects');
-  const answer = {
-    status: 'ok',
+  await offlineDb.bulkUpsertProjects([
+    { convex_id: 'bloc', company_id: 'firma', name: 'Bloc', status: 'in_executie' },
+    { convex_id: 'vila', company_id: 'firma', name: 'Vila', status: 'in_executie' },
+  ]);
+  const kept = {
+    version: 1,
+    owner: ana,
     generatedAt: officeTime.now(),
-    worker: { _id: 'ana', companyId: 'firma' },
-    session: { ...ana, expiresAt: officeTime.now() + 3_600_000 },
-    sectionRevisions: { assignmentRev: '1' },
-    projects: { rows: [site], source: 'assigned', inventoryKind: 'assigned_scope' },
+    expiresAt: officeTime.now() + 3_600_000,
+    assignmentRevision: '1',
+    scope: { ...ana, source: 'authenticated_worker_snapshot', kind: 'assigned', projectIds: ['bloc'] },
   };
-  jest.spyOn(convex, 'watchQuery').mockReturnValue({
-    localQueryResult: () => answer as never,
-    onUpdate: () => () => undefined,
-  });
+  await keyValue.setItem('@manual_attendance_scope_v1', JSON.stringify(kept));
   phone.network.connect();
-  act(() => signIn({ ...ana, sessionGeneration: 1 }));
-  const { result } = renderHook(() => ({ status: useMobileSessionBootstrap().status, kept: useKeptSites() }));
-  await waitFor(() => expect(result.current).toEqual({ status: 'ok', kept: [] }));
-  expect(write).not.toHaveBeenCalled();
-
-  act(() => phone.network.disconnect());
-  await waitFor(() => expect(result.current.kept).toMatchObject([{ _id: 'bloc', name: 'Bloc' }]));
+  act(() => signIn(ana));
+  const { result } = renderHook(() => useAssignedProjects());
+  await waitFor(() =>
+    expect(result.current).toMatchObject({ kind: 'ready', projects: [{ id: 'bloc', name: 'Bloc' }], offline: false }),
+  );
 });

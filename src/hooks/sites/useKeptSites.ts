@@ -1,26 +1,31 @@
 import { useMemo } from 'react';
+import { offlineDb } from '@/database/asyncStorageDb';
+import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { isOpenForWork, type SiteRow } from '@/services/fieldWork/assignedProjects';
+import type { StoredProject } from '@/services/sites/attendanceGeofences';
 import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
-import { useOfflineProjects } from '../useOfflineData/useOfflineProjects';
-import { usePhoneIsOnline } from '../usePhoneIsOnline';
+import { useOwnedRead } from '../hours/useOwnedRead';
 import { useSessionOwner } from '../useSessionOwner';
 
+async function readStored(companyId: string | null): Promise<StoredProject[]> {
+  await offlineDb.initialize();
+  return companyId ? offlineDb.getProjects(companyId) : [];
+}
+
 /**
- * Without a network, the sites that the server last assigned to the worker; with one it is asked. Android ends the
- * application all day long, and what he reports after a start in a cellar needs a site all the same.
+ * The sites that the server last assigned to the worker, to be shown until it answers. Android ends the application all
+ * day long, and what he reports after a start in a cellar needs a site all the same.
  */
-export function useKeptSites(): SiteRow[] {
+export function useKeptSites(scope: ManualAttendanceScope | null): SiteRow[] {
   const owner = useSessionOwner();
-  const isOnline = usePhoneIsOnline();
-  // With a network the map packs follow the same sites, and keep the phone's copy fresh beside every screen.
-  const { localProjects, manualAttendanceScope: scope } = useOfflineProjects({ enabled: !isOnline });
+  const stored = useOwnedRead(owner.companyId, () => readStored(owner.companyId).catch(() => []));
   return useMemo(() => {
-    if (isOnline || scope?.kind !== 'assigned') return [];
-    const open = localProjects.filter(isOpenForWork);
+    if (scope?.kind !== 'assigned' || !stored) return [];
+    const open = stored.filter(isOpenForWork);
     return getPontajManualRescueProjects(open, owner, scope).map(({ projectId, projectName }) => {
       const { address, status } = open.find((project) => projectIdOf(project) === projectId) ?? {};
       return { _id: projectId, name: projectName, address, status };
     });
-  }, [isOnline, localProjects, owner, scope]);
+  }, [stored, owner, scope]);
 }

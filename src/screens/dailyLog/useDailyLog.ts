@@ -52,7 +52,7 @@ export function useDailyLog() {
 const MOST_LOCATIONS = 100;
 
 function useLocations(worker: CapturedSession) {
-  const { status, isBootstrapV2, isLoading, projects, bootstrap } = useMobileSessionBootstrap({
+  const { status, isBootstrapV2, isLoading, projects, bootstrap, workerProjectScope } = useMobileSessionBootstrap({
     enabled: useHasToken(),
     projectLimit: MOST_LOCATIONS,
     recentEntryLimit: 14,
@@ -62,7 +62,7 @@ function useLocations(worker: CapturedSession) {
     status === 'disabled' ? {} : null,
   );
   const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
-  const kept = useKeptSites();
+  const kept = useKeptSites(workerProjectScope);
   const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : isLoading ? kept : listed;
   const { session, projects: section } = bootstrap ?? {};
   const isListWhole =

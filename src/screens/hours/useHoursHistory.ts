@@ -40,7 +40,7 @@ export function useHoursHistory() {
     pay: useMonthPay(server.payroll),
     isLoading: server.isLoading || localHistory.isLoading,
     lacksServer: server.isLoading,
-    isOnline: usePhoneIsOnline(),
+    isOnline: usePhoneIsOnline() && !server.error,
     /** As it is now: the office may decide while its sheet is open. */
     chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),
     isDisputing: chosen?.isDisputed ?? false,

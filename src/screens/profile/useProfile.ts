@@ -18,7 +18,7 @@ export function useProfile() {
   const user = useAuthStore((session) => session.user);
   const { worker } = useNiche();
   const enabled = isRealWorker(useWorkerSession().session.workerId);
-  const { myStats, status, isLoading } = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
+  const server = useMobileSessionBootstrap({ enabled, recentEntryLimit: 14, projectLimit: 50 });
   const maps = useOfflineMapStatus({ enabled });
   const isOnline = usePhoneIsOnline();
 
@@ -29,7 +29,7 @@ export function useProfile() {
 
   return {
     name: user?.name || copy(worker.singular),
-    totals: monthTotals({ stats: myStats, status, isLoading, isOnline }),
+    totals: monthTotals({ ...server, stats: server.myStats, isLoading: server.isLoading && !server.error, isOnline }),
     overlay,
     setOverlay,
     languageChange,

@@ -238,8 +238,8 @@ export function useQuantities(showForm: () => void) {
 }
 
 function useSites() {
-  const { myProjects, isLoading } = useMobileSessionBootstrap({ projectLimit: 50 });
-  const kept = useKeptSites();
+  const { myProjects, isLoading, workerProjectScope } = useMobileSessionBootstrap({ projectLimit: 50 });
+  const kept = useKeptSites(workerProjectScope);
   const listed = useMemo(() => sitesOf(myProjects), [myProjects]);
   return { sites: isLoading ? sitesOf(kept) : listed, isLoading };
 }

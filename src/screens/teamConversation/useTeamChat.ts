@@ -3,6 +3,7 @@ import { appState } from '#platform/appState';
 import type { WorkerReply } from '@/database/mobileAgentV1';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { callNow } from '@/services/foundation/callNow';
 import {
@@ -16,7 +17,6 @@ import { type ChannelPage, mergeTeamMessages, type TeamChannel, type TeamMessage
 
 const PAGE_SIZE = 20;
 const READ_REPLIES_EVERY_MS = 3000;
-const ANSWER_LIMIT_MS = 30_000;
 
 export type TeamChatState = ReturnType<typeof useTeamChat>;
 
@@ -27,16 +27,8 @@ function useServerPage(teamId: string | null, cursor: string | null, reloads: nu
     { ...(teamId && { teamId }), paginationOpts: { cursor, numItems: PAGE_SIZE } },
     reloads,
   );
-  // The client waits for ever for a server that says nothing.
-  const awaited = answer || error ? null : JSON.stringify([teamId, cursor, reloads]);
-  const [overdue, setOverdue] = useState<string | null>(null);
-  useEffect(() => {
-    setOverdue(null);
-    const timer = awaited ? timers.setTimeout(() => setOverdue(awaited), ANSWER_LIMIT_MS) : null;
-    return () => timers.clearTimeout(timer);
-  }, [awaited]);
-
-  const hasFailed = error !== undefined || (awaited !== null && overdue === awaited);
+  const isOnline = usePhoneIsOnline();
+  const hasFailed = error !== undefined || (!answer && !isOnline);
   return {
     teamPage: teamId ? (answer as TeamMessagesPage | undefined) : undefined,
     channels: (!teamId && (answer as ChannelPage | undefined)?.page) || [],

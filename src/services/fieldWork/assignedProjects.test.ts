@@ -1,3 +1,4 @@
+import { networkLoss } from '@/services/foundation/callFailure';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import {
   type AssignedProjectsInput,
@@ -59,9 +60,13 @@ test('only open sites of the company are offered, the shift’s first, and names
   expect([null, 'b', 'finished'].map((id) => selectedAssignedWorkerProjectId(projects, id))).toEqual(['c', 'b', null]);
 });
 
-test('without a network the sites that the phone keeps stand in for the answer, but for no refusal', () => {
+test.each<[string, Changes]>([
+  ['without a network', { offline: true }],
+  ['before the server answers', {}],
+  ['while it is silent', { bootstrap: undefined, error: networkLoss('silent', 'ETIMEDOUT') }],
+])('%s the sites that the phone keeps stand in for the answer, but for no refusal', (_, changes) => {
   const kept = [site('a', { name: 'Bloc', address: 'Str. Morii' }), site('b', { name: 'Bloc', address: 'Str. Gării' })];
-  const restarted = { isLoading: true, offline: true, kept, currentProjectId: 'b' };
+  const restarted = { isLoading: true, kept, currentProjectId: 'b', ...changes };
   const shown = offer([], restarted);
   expect([shown.kind, shown.projects.map(({ name }) => name)]).toEqual([
     'ready',

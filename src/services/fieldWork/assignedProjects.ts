@@ -1,3 +1,4 @@
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import {
   type BootstrapProject,
   isEndedSessionStatus,
@@ -37,7 +38,7 @@ export interface AssignedProjectsInput {
     bootstrap: Pick<MobileSessionBootstrap, 'session' | 'projects'> | undefined;
     myProjects: BootstrapProject[];
   };
-  /** Stands in for the server's answer while nobody can be asked. */
+  /** Stands in for the server's answer until it comes. */
   kept?: readonly SiteRow[];
   offline: boolean;
   /** Of the worker's present shift. */
@@ -49,12 +50,14 @@ const OPEN_FOR_WORK = ['planificat', 'in_executie'];
 export const isOpenForWork = ({ status }: { status?: string | null }) => OPEN_FOR_WORK.includes(status ?? '');
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
-  const { companyId, workerId, offline } = input;
+  const { companyId, workerId } = input;
   const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
+  const isSilent = isNetworkLoss(error);
+  const offline = input.offline || isSilent;
   const hasSession = status !== 'legacy_clerk' && !isEndedSessionStatus(status);
   if (!hasSession || !companyId || !workerId) return 'session_required';
   // A query that failed before its first answer would be "loading" for ever.
-  if (status === 'error' || (error && !answer)) return 'error';
+  if (status === 'error' || (error && !isSilent && !answer)) return 'error';
   if (isLoading) return offline ? 'offline' : 'loading';
   if (!isBootstrapV2 || status !== 'ok') return offline ? 'offline' : 'unverified';
   if (answer?.session?.companyId !== companyId || answer.session.workerId !== workerId) return 'error';
@@ -79,7 +82,7 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
     ...offered.filter(({ id }) => id !== currentProjectId),
   ];
   const obstacle = whyNoOffer(input);
-  if (obstacle === 'offline' && kept.length > 0) {
+  if ((obstacle === 'offline' || obstacle === 'loading') && kept.length > 0) {
     return { kind: 'ready', projects: presentFirst(named(kept)), partial: false, offline };
   }
   if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };

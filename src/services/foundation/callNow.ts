@@ -9,8 +9,7 @@ import { withTokenOf } from './callAs';
 import { networkLoss } from './callFailure';
 import type { BackendArguments } from './convex';
 import { phoneIsOnline } from './phoneOnline';
-
-const ANSWER_LIMIT_MS = 15_000;
+import { ANSWER_LIMIT_MS, backendIsSilent } from './silence';
 
 type SingleCall = <Answer>(name: string, args: BackendArguments, signal: AbortSignal) => Promise<Answer>;
 
@@ -54,7 +53,7 @@ export async function callNow<Answer = unknown>(
     return session ? withTokenOf(session, (sessionToken) => send({ sessionToken })) : send();
   };
   try {
-    return await withTimeLimit(call(), ANSWER_LIMIT_MS, () => networkLoss('The backend is silent', 'ETIMEDOUT'));
+    return await withTimeLimit(call(), ANSWER_LIMIT_MS, backendIsSilent);
   } finally {
     abort.abort();
   }

@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createBackend, DEMONSTRATION } from '@simulator/backend';
 import { startSession } from '@simulator/backend/rules/sessions';
+import { until } from '@simulator/testing/until';
 import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { webSocket } from '#platform/webSocket';
+import { timers } from '@/utils/time';
+import { isNetworkLoss } from './callFailure';
 import { convex, createBackendClient } from './convex';
 import { LivePages, type LivePagesState } from './livePages';
 
@@ -61,8 +64,16 @@ test('a list that comes page by page grows on request, follows changes, and tell
   expect(await refused.settled(0)).toEqual({ notes: '', hasMore: false });
   expect(refused.error()).toMatchObject({ code: 'session_not_found' });
 
-  list.stop();
-  refused.list.stop();
+  // Nobody answers: the list says so, and shows the answer all the same when it comes.
+  const turns = jest.spyOn(timers, 'setInterval');
+  backend.controls.addFault({ target: 'dailyLogs:listWorkerContributionsForSession', fault: { do: 'hold' } });
+  const unanswered = ask({ sessionToken, projectId: sites.aviatiei });
+  turns.mock.lastCall![0]();
+  await until(() => expect(isNetworkLoss(unanswered.error()?.cause)).toBe(true));
+  backend.controls.liftFault();
+  await until(() => expect(unanswered.error()).toBeNull());
+
+  for (const one of [list, refused.list, unanswered.list]) one.stop();
   await client.close();
   await backend.close();
   rmSync(folder, { recursive: true });

@@ -1,5 +1,6 @@
 import { type CallFailure, readCallFailure } from './callFailure';
 import { type BackendArguments, type BackendWatch, convex } from './convex';
+import { followSilence } from './silence';
 
 export interface PageFailure extends CallFailure {
   /** As the client threw it. */
@@ -29,6 +30,8 @@ interface ServerPage<Row> {
 export class LivePages<Row> {
   private readonly pages: BackendWatch<ServerPage<Row>>[] = [];
   private readonly stops: (() => void)[] = [];
+  /** Nobody has answered for the first page; it is followed all the same. */
+  private silence: Error | null = null;
 
   constructor(
     private readonly name: string,
@@ -44,7 +47,15 @@ export class LivePages<Row> {
     const paginationOpts = { numItems: count, cursor: last?.continueCursor ?? null };
     const page = convex.watchQuery<ServerPage<Row>>(this.name, { ...this.args, paginationOpts });
     this.pages.push(page);
-    this.stops.push(page.onUpdate(this.tell));
+    const stopWaiting = followSilence((failure) => this.endWait(page, failure));
+    const stop = page.onUpdate(() => {
+      stopWaiting();
+      this.tell();
+    });
+    this.stops.push(() => {
+      stopWaiting();
+      stop();
+    });
     this.tell();
   };
 
@@ -52,11 +63,22 @@ export class LivePages<Row> {
     for (const stop of this.stops) stop();
   }
 
+  /** A further page can be asked for again, and takes no rows along. */
+  private endWait(page: BackendWatch<ServerPage<Row>>, failure: Error): void {
+    if (page === this.pages[0]) this.silence = failure;
+    else {
+      this.pages.pop();
+      this.stops.pop()!();
+    }
+    this.tell();
+  }
+
   /** The pages up to the first that was refused. */
   private read(): { answers: (ServerPage<Row> | undefined)[]; error: PageFailure | null } {
     const answers = [];
     try {
       for (const page of this.pages) answers.push(page.localQueryResult());
+      if (this.silence && answers[0] === undefined) throw this.silence;
       return { answers, error: null };
     } catch (cause) {
       return { answers, error: { ...readCallFailure(cause), cause } };
