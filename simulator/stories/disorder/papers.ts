@@ -39,7 +39,7 @@ import {
 } from '@/services/worksiteQuantities/quantityRuntime';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
-import { captureSession } from '@/store/signedIn';
+import { captureCompleteSession, captureSession } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
@@ -178,9 +178,7 @@ export const FORMS: Record<Paper, Form> = {
   incident: {
     async fillIn(owner, number) {
       if (number === null) return;
-      const { sessionToken, sessionGeneration } = useAuthStore.getState();
-      const context = { ...owner, sessionToken: sessionToken!, sessionGeneration, allowForegroundDetection: false };
-      await safetyIncidentRuntime.recordDetectedIncident(context, {
+      await safetyIncidentRuntime.recordDetectedIncident(captureCompleteSession()!, {
         phase: 'detected',
         type: 'fall_detected',
         localAlertId: `alert:nr.${number}`,

@@ -90,7 +90,11 @@ export class SafetyIncidentRuntime {
     if (generation !== this.generation) detector.stopMonitoring();
   }
 
-  async recordDetectedIncident(worker: CompleteSession, { phase, ...incident }: DetectedSafetyIncident, stops: number) {
+  async recordDetectedIncident(
+    worker: CompleteSession,
+    { phase, ...incident }: DetectedSafetyIncident,
+    stops = this.stops,
+  ) {
     if (phase !== 'detected' || incident.workerId !== worker.workerId) {
       throw new Error('safety_incident_context_mismatch');
     }
