@@ -1,3 +1,4 @@
+import { finishPhotoCheckIn } from '@/screens/pontaj/state/photoCheckIn';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -33,6 +34,8 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
     logStartupError('tabs_init_services_failed', error, { ...details, phase: 'light' });
     errorReportingService.captureException(error, { context: 'TabsLayout.initLight' });
   });
+
+  finishPhotoCheckIn().catch((error) => logStartupError('photo_checkin_not_finished', error));
 
   // The company's alerts are for the office, which has them from the ledger: none is kept waiting for a screen.
   offlineSyncService.setOnComplianceAlerts(() => undefined);

@@ -227,6 +227,8 @@ export const pontajTexts = {
   'Pontaj salvat pentru verificare': 'Time entry saved for review',
   'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.':
     "The check-in without GPS was saved locally and needs your supervisor's review.",
+  'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.':
+    'Your check-in at {{time}} ({{site}}) was not saved: the phone closed the app while you were taking the photo. If you are working now, check in again. Your supervisor can verify when you came.',
   'Pontaj neconfirmat': 'Time entry not confirmed',
   'Verifică istoricul înainte de a încerca din nou.': 'Check your history before trying again.',
   'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.':

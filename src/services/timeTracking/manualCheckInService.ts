@@ -103,7 +103,18 @@ export class ManualCheckInService {
     }
     const photoUri = await this.captureVerificationPhoto();
     if (!photoUri) return { success: false, error: 'photo_required' };
+    return this.recordWithPhoto(photoUri, workerId, projectId, commit, gpsAccuracy, notes);
+  }
 
+  /** Never rejects. */
+  async recordWithPhoto(
+    photoUri: string,
+    workerId: string,
+    projectId: string,
+    commit: (record: ManualCheckInRecord) => Promise<string>,
+    gpsAccuracy?: number,
+    notes?: string,
+  ): Promise<ManualCheckInResult> {
     const timestamp = phoneTime.now();
     const capturedAt = phoneTime.monotonic();
     try {

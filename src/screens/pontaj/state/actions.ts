@@ -13,7 +13,6 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
-import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
@@ -34,6 +33,7 @@ import {
   tellFailure,
   tellSuccess,
 } from './alerts';
+import { checkInWithPhoto, NOT_RECORDED, PLACE_LIFE_MS } from './photoCheckIn';
 
 /** What the screen knows at the moment of an action. */
 export interface ActionFacts {
@@ -66,12 +66,9 @@ export interface ActionState {
   receipt: ShiftReceipt | null;
 }
 
-const LAST_FIX_LIFE_MS = 300_000;
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
 const LOOKS_AFTER_RETURN = 20;
 const LOOKS_EVERY_MS = 500;
-const STILL_PENDING = 'ios_manual_materialization_pending';
-const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
 
 export function buildPontajActiveSessionKey(session: ActiveSession | null): string | null {
   const { workerId, projectId, checkInTime, localEntryId, offlineV2EntryId } = session ?? {};
@@ -81,7 +78,7 @@ export function buildPontajActiveSessionKey(session: ActiveSession | null): stri
 
 /** Where the worker stood at his last press, while that still says where he is. */
 export function findAvailableProject(lastFix: NativeDisplayFix | null, candidates: readonly ProjectRecord[]) {
-  const isFresh = lastFix && !isWaitOver({ since: lastFix.at, lengthMs: LAST_FIX_LIFE_MS });
+  const isFresh = lastFix && !isWaitOver({ since: lastFix.at, lengthMs: PLACE_LIFE_MS });
   return isFresh ? chooseProjectAt(lastFix, candidates) : null;
 }
 
@@ -174,16 +171,12 @@ export class PontajActions {
     if (!project) {
       return tell('GPS necesar', 'Nu am putut găsi automat locul de muncă. Activează GPS-ul și încearcă din nou.');
     }
-    const answer = await manualCheckInService.performManualCheckIn(
-      owner.workerId ?? '',
-      projectIdOf(project) ?? '',
-      (record) => this.commitPhotoCheckIn(record, project.name ?? ''),
-      lastFix?.accuracyM ?? undefined,
-    );
-    if (answer.success) haptics.notification('success');
-    else if (answer.error === 'photo_required')
-      tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
-    else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
+    const asked = {
+      projectId: projectIdOf(project) ?? '',
+      projectName: project.name ?? '',
+      gpsAccuracy: lastFix?.accuracyM ?? undefined,
+    };
+    await checkInWithPhoto(owner.workerId, asked, (...visit) => this.readFacts().tracking.checkIn(...visit));
   };
 
   readonly handleCheckOut = async ({ skipConfirmation = false } = {}): Promise<void> => {
@@ -259,27 +252,6 @@ export class PontajActions {
     } catch {
       tellFailure('Eroare', 'Nu am putut reseta starea locală. Încearcă din nou.');
     }
-  }
-
-  private async commitPhotoCheckIn(record: ManualCheckInRecord, projectName: string): Promise<string> {
-    const options = {
-      manualSource: record.source,
-      manualOverride: record.manual_override,
-      manualPhotoUri: record.manual_photo_uri,
-      gpsAccuracyAtCheckin: record.gps_accuracy_at_checkin,
-      missingGps: record.missing_gps,
-      locationUnavailableReason: record.location_unavailable_reason,
-      supervisorReviewRequired: record.supervisor_review_required,
-    };
-    const { checkIn } = this.readFacts().tracking;
-    const result = await checkIn(record.project_id, projectName, options).catch((cause) => {
-      throw new Error(NOT_CONFIRMED, { cause });
-    });
-    if (explainPendingManualResult(result)) throw new Error(STILL_PENDING);
-    // The native core names its operation; the entry comes later.
-    const id = result.entry?.id ?? result.operationId;
-    if (!result.success || !id) throw new Error(explainRefusal(result, NOT_RECORDED));
-    return id;
   }
 
   /** The question may have stood for long: only the shift that it was asked for is closed. */

@@ -1,0 +1,139 @@
+import { camera } from '#platform/camera';
+import { haptics } from '#platform/haptics';
+import { keyValue } from '#platform/keyValue';
+import type { TimeTracking } from '@/hooks/useTimeTracking';
+import { copy } from '@/i18n/copy';
+import { alertService } from '@/services/feedback/alertService';
+import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
+import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { TimeTrackingView } from '@/services/timeTracking/timeTrackingView';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
+import { attempt } from '@/utils/attempt';
+import { isWaitOver, type OfficeTime, officeTime, startWait, type Wait } from '@/utils/time';
+import { formatWorkerTime } from '@/utils/workerDate';
+import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
+import { explainPendingManualResult, tell, tellFailure, tellSuccess } from './alerts';
+
+interface PhotoCheckIn {
+  projectId: string;
+  projectName: string;
+  /** Metres. */
+  gpsAccuracy?: number;
+}
+
+/** What is noted of it before the camera opens. */
+interface BegunCheckIn extends PhotoCheckIn {
+  at: OfficeTime;
+  /** Until then the worker is taken to be where he began it. */
+  place: Wait;
+}
+
+type CheckIn = TimeTracking['checkIn'];
+
+export const PLACE_LIFE_MS = 300_000;
+const STILL_PENDING = 'ios_manual_materialization_pending';
+export const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
+
+const keyOf = (owner: CompleteSessionOwner) =>
+  `@photo_checkin_begun_v1:${[owner.companyId, owner.workerId].map(encodeURIComponent).join(':')}`;
+
+/** Android may end the application behind the camera: `finishPhotoCheckIn` goes by what is noted here. */
+export async function checkInWithPhoto(workerId: string | null, asked: PhotoCheckIn, checkIn: CheckIn): Promise<void> {
+  const owner = captureCompleteSession();
+  const begun: BegunCheckIn = { ...asked, at: officeTime.now(), place: startWait(PLACE_LIFE_MS) };
+  if (owner) await keyValue.setItem(keyOf(owner), JSON.stringify(begun)).catch(() => undefined);
+  const answer = await manualCheckInService.performManualCheckIn(
+    workerId ?? '',
+    asked.projectId,
+    (record) => commit(record, asked.projectName, checkIn),
+    asked.gpsAccuracy,
+  );
+  if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
+  if (answer.success) haptics.notification('success');
+  else if (answer.error === 'photo_required')
+    tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
+  else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
+}
+
+/**
+ * For the next process: who took his picture believes that he is checked in. While he is still where he began it he is;
+ * later only the office can say when he came.
+ */
+export async function finishPhotoCheckIn(): Promise<void> {
+  const session = captureCompleteSession();
+  const noted = session && (await keyValue.getItem(keyOf(session)));
+  if (!noted) return;
+  const begun = attempt(() => JSON.parse(noted) as BegunCheckIn);
+  if (begun) {
+    await timeTrackingService.initialize();
+    const [photoUri] = await camera.takeLeftPhotos().catch(() => []);
+    const isThere = photoUri !== undefined && !isWaitOver(begun.place) && session.isCurrent();
+    if (!timeTrackingService.isCheckedIn() && !(isThere && (await record(session, begun, photoUri)))) {
+      if (!session.isCurrent()) return;
+      await askAbout(session, begun);
+    }
+  }
+  await keyValue.removeItem(keyOf(session));
+}
+
+async function record({ workerId }: CompleteSession, begun: BegunCheckIn, photoUri: string): Promise<boolean> {
+  const view = new TimeTrackingView();
+  const { projectId, projectName, gpsAccuracy } = begun;
+  const commitThis = (one: ManualCheckInRecord) => commit(one, projectName, view.checkIn);
+  const answer = await manualCheckInService.recordWithPhoto(photoUri, workerId, projectId, commitThis, gpsAccuracy);
+  if (!answer.success) return answer.error === STILL_PENDING;
+  tellSuccess(
+    'Pontaj salvat pentru verificare',
+    'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.',
+  );
+  return true;
+}
+
+async function askAbout(session: CompleteSession, { at, projectId, projectName }: BegunCheckIn): Promise<void> {
+  const { companyId, workerId } = session;
+  const [time, site] = [formatWorkerTime(at), projectName];
+  const answer = await alertService.show({
+    title: 'Pontaj neconfirmat',
+    message: copy(
+      'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
+      { time, site },
+    ),
+    buttons: ['Închide', 'Cere verificare'],
+  });
+  if (answer !== 1) return;
+  const dispute = {
+    type: 'missing_entry' as const,
+    date: at,
+    claimedCheckIn: at,
+    claimedProjectId: projectId,
+    message: `Am început pontajul cu poză la ${time}, pe ${site}, iar telefonul a închis aplicația înainte să fie salvat.`,
+  };
+  const item = await pendingSubmissionsService.enqueue('dispute', dispute, { companyId, workerId });
+  void sendAtOnce(item);
+  tellSuccess(
+    'Salvată pe telefon',
+    'Cei care îți aprobă pontajul primesc cererea și îți răspund aici, la Contestații.',
+  );
+}
+
+async function commit(record: ManualCheckInRecord, projectName: string, checkIn: CheckIn): Promise<string> {
+  const options = {
+    manualSource: record.source,
+    manualOverride: record.manual_override,
+    manualPhotoUri: record.manual_photo_uri,
+    gpsAccuracyAtCheckin: record.gps_accuracy_at_checkin,
+    missingGps: record.missing_gps,
+    locationUnavailableReason: record.location_unavailable_reason,
+    supervisorReviewRequired: record.supervisor_review_required,
+  };
+  const result = await checkIn(record.project_id, projectName, options).catch((cause) => {
+    throw new Error(NOT_CONFIRMED, { cause });
+  });
+  if (explainPendingManualResult(result)) throw new Error(STILL_PENDING);
+  // The native core names its operation; the entry comes later.
+  const id = result.entry?.id ?? result.operationId;
+  if (!result.success || !id) throw new Error(explainRefusal(result, NOT_RECORDED));
+  return id;
+}
