@@ -21,19 +21,6 @@ test('in the background timers wait until the application is in front again', as
   await phone.until(() => expect(fired()).toBe(11));
 });
 
-test('Android lets the application explain itself after a first refusal', async () => {
-  const { permissions } = phone.ports;
-  const why = { title: 'Camera', message: 'Pentru poze', button: 'Da', refusal: 'Nu' };
-  phone.control.permissions.answerRequestsWith('denied');
-  expect((await permissions.request('camera', why)).status).toBe('denied');
-
-  phone.control.permissions.answerRequestsWith('granted');
-  const asked = permissions.request('camera', why);
-  await phone.until(() => expect(phone.screen.texts()).toEqual(['Camera', 'Pentru poze']));
-  phone.screen.touch('Da');
-  expect((await asked).status).toBe('granted');
-});
-
 test('a restart begins with a new engine, and keeps what was stored', async () => {
   await phone.ports.keyValue.setItem('kept', 'yes');
   phone.evaluate('globalThis.isOld = true');

@@ -109,7 +109,7 @@ test('a worker checks in and out by hand', async () => {
   await phone.until(() => expect(visit(mihai).operationalState).toBe('closed'));
 });
 
-test('a worker who refuses his position is told what that means, and goes on by hand', async () => {
+test('a worker who refuses his position is told what that means, goes on by hand, and is then asked for notifications', async () => {
   phone.control.permissions.set('locationForeground', 'undetermined');
   phone.control.permissions.answerRequestsWith('denied');
   await phone.signIn(ion);
@@ -117,6 +117,9 @@ test('a worker who refuses his position is told what that means, and goes on by 
   await touch('OK');
   await touch('permissions-enable-all-btn');
   await sees('Nu este activată încă. Încearcă din nou sau deschide setările telefonului.');
+
+  phone.control.permissions.set('notifications', 'undetermined');
   await touch('Prefer pontaj manual');
   await sees('Bună dimineața, Ion');
+  await phone.until(() => expect(phone.control.permissions.state().refusals.notifications).toBe(1));
 });

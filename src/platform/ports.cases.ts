@@ -552,7 +552,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     phone.permissions.answerRequestsWith('granted');
     expect({ neverAsked, refusedOnce, refusedForGood, allowedSince: await told() }).toEqual({
       neverAsked: ['undetermined', 'undetermined', 'undetermined'],
-      refusedOnce: ['denied', 'denied', 'undetermined'],
+      refusedOnce: ['denied', 'denied', 'denied'],
       refusedForGood: ['denied for good', 'denied for good', 'undetermined'],
       allowedSince: ['granted', 'granted', 'granted'],
     });

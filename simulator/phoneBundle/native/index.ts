@@ -89,7 +89,7 @@ export async function install(world: World, outside: Outside) {
   const process: Process = { outside, link, launch, clock, timers, enter, emit };
   const renderer = createRenderer(process);
   const { expo, ownModules, runPushTask } = installExpo(process);
-  const { dialogs, moduleOf } = createReactNative(process, ownModules, (id) => tasks.get(id)?.());
+  const moduleOf = createReactNative(process, ownModules, (id) => tasks.get(id)?.());
 
   let lastTask = 0;
   /** Android lets timers run as long as one of its tasks does. */
@@ -170,11 +170,6 @@ export async function install(world: World, outside: Outside) {
         }),
       );
     },
-    screen: {
-      ...renderer.screen,
-      texts: () => [...renderer.screen.texts(), ...dialogs.texts()],
-      /** A dialog of Android's own lies over everything. */
-      touch: (what: string) => (dialogs.isOpen() ? dialogs.press(what) : renderer.screen.touch(what)),
-    },
+    screen: renderer.screen,
   };
 }

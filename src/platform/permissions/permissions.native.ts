@@ -8,7 +8,7 @@ export type * from './permissions.types';
 
 interface Kind {
   get(): Promise<PermissionAnswer>;
-  request(rationale?: Parameters<PermissionsPort['request']>[1]): Promise<PermissionAnswer>;
+  request(): Promise<PermissionAnswer>;
 }
 
 const FIRST_ANDROID_WITH_ACTIVITY_PERMISSION = 29;
@@ -19,28 +19,7 @@ const withAccuracy = (answer: Location.LocationPermissionResponse): PermissionAn
   accuracy: answer.android?.accuracy ?? null,
 });
 
-/** Android tells of these only whether they are granted, until it is asked. */
-const ofAndroid = (permission: Permission): Kind => ({
-  async get() {
-    const isGranted = await PermissionsAndroid.check(permission);
-    return { status: isGranted ? 'granted' : 'undetermined', canAskAgain: true };
-  },
-  async request(rationale) {
-    const answer = await PermissionsAndroid.request(
-      permission,
-      rationale && {
-        title: rationale.title,
-        message: rationale.message,
-        buttonPositive: rationale.button,
-        buttonNegative: rationale.refusal,
-      },
-    );
-    return {
-      status: answer === PermissionsAndroid.RESULTS.GRANTED ? 'granted' : 'denied',
-      canAskAgain: answer !== PermissionsAndroid.RESULTS.NEVER_ASK_AGAIN,
-    };
-  },
-});
+const GRANTED: PermissionAnswer = { status: 'granted', canAskAgain: true };
 
 interface AndroidsOwn extends TurboModule {
   /** After a first refusal alone. */
@@ -52,8 +31,22 @@ const wasRefusedOnce = (permission: Permission) =>
     // Without a screen it does not answer.
     .catch(() => false);
 
+/** Until it is asked, Android does not tell who was never asked from who has refused for good. */
+const ofAndroid = (permission: Permission): Kind => ({
+  async get() {
+    if (await PermissionsAndroid.check(permission)) return GRANTED;
+    return { status: (await wasRefusedOnce(permission)) ? 'denied' : 'undetermined', canAskAgain: true };
+  },
+  async request() {
+    const answer = await PermissionsAndroid.request(permission);
+    return {
+      status: answer === PermissionsAndroid.RESULTS.GRANTED ? 'granted' : 'denied',
+      canAskAgain: answer !== PermissionsAndroid.RESULTS.NEVER_ASK_AGAIN,
+    };
+  },
+});
+
 /** An older Android does not know the permission: there nothing has to be allowed, and every question is refused. */
-const GRANTED: PermissionAnswer = { status: 'granted', canAskAgain: true };
 const needless: Kind = { get: async () => GRANTED, request: async () => GRANTED };
 
 const { ACTIVITY_RECOGNITION, CAMERA, POST_NOTIFICATIONS, RECORD_AUDIO } = PermissionsAndroid.PERMISSIONS;
@@ -71,9 +64,8 @@ const kinds: Record<PermissionName, Kind> = {
   notifications: {
     async get() {
       const answer = withoutAccuracy(await getPermissionsAsync());
-      if (answer.status !== 'denied' || !answer.canAskAgain) return answer;
       // The library says so of a worker whom nobody has asked yet, too.
-      return (await wasRefusedOnce(POST_NOTIFICATIONS)) ? answer : { ...answer, status: 'undetermined' };
+      return answer.status === 'denied' && answer.canAskAgain ? ofAndroid(POST_NOTIFICATIONS).get() : answer;
     },
     request: async () => withoutAccuracy(await requestPermissionsAsync()),
   },
@@ -84,6 +76,6 @@ const kinds: Record<PermissionName, Kind> = {
 
 export const permissions: PermissionsPort = {
   get: (name) => kinds[name].get(),
-  request: (name, explanation) => kinds[name].request(explanation),
+  request: (name) => kinds[name].request(),
   locationServicesEnabled: () => Location.hasServicesEnabledAsync(),
 };

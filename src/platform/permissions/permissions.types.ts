@@ -10,10 +10,8 @@ export interface PermissionAnswer {
 
 export interface PermissionsPort {
   get(name: PermissionName): Promise<PermissionAnswer>;
-  request(
-    name: PermissionName,
-    explanation?: { title: string; message: string; button: string; refusal?: string },
-  ): Promise<PermissionAnswer>;
+  /** A second refusal is for good: from then on Android answers without a word. */
+  request(name: PermissionName): Promise<PermissionAnswer>;
   /** Whether location is switched on for the whole phone. */
   locationServicesEnabled(): Promise<boolean>;
 }

@@ -1,15 +1,15 @@
 import type { PermissionAnswer, PermissionName, PermissionsPort } from '../permissions/permissions.types';
 import type { PhoneLink } from './phoneLink';
 
-/** Android tells of these only whether they are granted, until it is asked. */
+/** Of these Android tells who was never asked from who has refused for good only once it is asked. */
 const UNTOLD: PermissionName[] = ['activityRecognition', 'camera', 'microphone'];
 const untold: PermissionAnswer = { status: 'undetermined', canAskAgain: true };
 
 export const simulatedPermissions = (link: () => PhoneLink): PermissionsPort => ({
   async get(name) {
     const answer = await link().services.permissions.get(name);
-    return answer.status !== 'granted' && UNTOLD.includes(name) ? untold : answer;
+    return !answer.canAskAgain && UNTOLD.includes(name) ? untold : answer;
   },
-  request: (name, explanation) => link().services.permissions.request(name, explanation),
+  request: (name) => link().services.permissions.request(name),
   locationServicesEnabled: () => link().services.permissions.locationServicesEnabled(),
 });

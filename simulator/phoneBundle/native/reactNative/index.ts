@@ -1,8 +1,8 @@
 import { registryOf } from '../modules';
 import { empty, type Members, nothing, type Process } from '../parts';
-import { createDialogs } from './dialogs';
 import { networkModules } from './network';
 import { packageModules } from './packages';
+import { permissionModules } from './permissions';
 import { storageModules } from './storage';
 import { systemModules } from './system';
 
@@ -35,7 +35,6 @@ const FLAGS: Record<string, boolean> = {
 
 /** React Native's native modules, and those of packages that it links. */
 export function createReactNative(process: Process, absent: readonly string[], taskFinished: (id: number) => void) {
-  const dialogs = createDialogs(process);
   let isBackKeyLeft = false;
   process.link.answer('backKey', () => {
     isBackKeyLeft = false;
@@ -43,7 +42,7 @@ export function createReactNative(process: Process, absent: readonly string[], t
     return !isBackKeyLeft;
   });
   const modules = {
-    ...dialogs.modules,
+    ...permissionModules(process),
     ...networkModules(process),
     ...packageModules(process),
     ...storageModules(process),
@@ -53,6 +52,8 @@ export function createReactNative(process: Process, absent: readonly string[], t
         isBackKeyLeft = true;
       },
     },
+    // The application asks in its own dialogs.
+    DialogManagerAndroid: {},
     HeadlessJsTaskSupport: { notifyTaskFinished: taskFinished, notifyTaskRetry: async () => false },
     NativeReactNativeFeatureFlagsCxx: {
       ...empty(`enableIntersectionObserverByDefault enableMutationObserverByDefault enableNativeCSSParsing
@@ -62,5 +63,5 @@ export function createReactNative(process: Process, absent: readonly string[], t
     },
   };
   const withListeners = (members: Members) => ({ addListener: nothing, removeListeners: nothing, ...members });
-  return { dialogs, moduleOf: registryOf(modules, [...ABSENT, ...absent], process.outside, withListeners) };
+  return registryOf(modules, [...ABSENT, ...absent], process.outside, withListeners);
 }

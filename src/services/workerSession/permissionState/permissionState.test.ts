@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { alertService } from '@/services/feedback/alertService';
 import {
   askForPermission,
   hasRequiredAndroidPermissions,
@@ -99,6 +100,7 @@ test.each(['notifications', 'locationBackground', 'activityRecognition'] as cons
     phone.permissions.set(key, 'undetermined');
     phone.permissions.answerRequestsWith('denied');
     phone.application.setState('active');
+    const explain = jest.spyOn(alertService, 'show').mockResolvedValue(1);
     const settings = jest.spyOn(phoneSettings, 'openApplicationPage');
     const ask = async () => {
       const asking = askForPermission(key);
@@ -112,8 +114,23 @@ test.each(['notifications', 'locationBackground', 'activityRecognition'] as cons
     expect(await ask()).toBe('granted');
     expect(settings).toHaveBeenCalled();
     settings.mockRestore();
+    explain.mockRestore();
   },
 );
+
+test('"Nu acum" is no answer to Android, whose next question is the last', async () => {
+  phone.permissions.set('activityRecognition', 'undetermined');
+  phone.permissions.answerRequestsWith('denied');
+  phone.application.setState('active');
+  const refusals = () => phone.permissions.state().refusals.activityRecognition;
+  const explain = jest.spyOn(alertService, 'show').mockResolvedValue(0);
+  await askForPermission('activityRecognition');
+  expect([explain.mock.calls.length, refusals()]).toEqual([0, 1]);
+  expect(await askForPermission('activityRecognition')).toBe('denied');
+  expect([explain.mock.calls[0]![0].buttons, refusals()]).toEqual([['Nu acum', 'Permite'], 1]);
+  explain.mockRestore();
+  phone.permissions.answerRequestsWith('granted');
+});
 
 describe('waiting for the worker', () => {
   const isOver = async (waiting: Promise<void>, ms: number) => {

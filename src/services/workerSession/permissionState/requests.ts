@@ -3,6 +3,7 @@ import { device } from '#platform/device';
 import { type PermissionName, permissions } from '#platform/permissions';
 import { phoneSettings } from '#platform/phoneSettings';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { alertService } from '@/services/feedback/alertService';
 import { waitForAppReturn } from './appReturn';
 import type { PermissionKey, PermissionStatus } from './types';
 
@@ -27,6 +28,13 @@ async function allowInSettings(name: PermissionName): Promise<PermissionStatus> 
   await visitSettings(() => phoneSettings.openApplicationPage());
   return (await permissions.get(name)).status;
 }
+
+const wantsActivityRecognition = async () =>
+  (await alertService.show({
+    title: 'Recunoaștere activitate',
+    message: 'Avem nevoie de senzori ca să știm că telefonul e la tine, nu uitat — pentru un pontaj corect.',
+    buttons: ['Nu acum', 'Permite'],
+  })) === 1;
 
 /** How the worker is asked for each; answers what is known of it afterwards. */
 const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>> = {
@@ -59,13 +67,10 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
     return 'undetermined';
   },
   async activityRecognition() {
-    const explanation = {
-      title: 'Recunoaștere activitate',
-      message: 'Avem nevoie de senzori ca să știm că telefonul e la tine, nu uitat — pentru un pontaj corect.',
-      button: 'Permite',
-      refusal: 'Nu acum',
-    };
-    const answer = await permissions.request('activityRecognition', explanation).catch(() => null);
+    const wasRefused = (await permissions.get('activityRecognition')).status === 'denied';
+    // Android asks once more, and then never again: not before the worker wants it.
+    if (wasRefused && !(await wantsActivityRecognition())) return 'denied';
+    const answer = await permissions.request('activityRecognition').catch(() => null);
     // Android tells of this one only after the question.
     const status = answer?.canAskAgain === false ? await allowInSettings('activityRecognition') : answer?.status;
     return grantedIf(status === 'granted');
