@@ -68,6 +68,18 @@ beforeEach(() => {
   phone.permissions.set('microphone', 'granted');
 });
 
+test('a task’s conversation keeps the office’s words when the network goes', async () => {
+  jest.mocked(useLocalSearchParams).mockReturnValue({ subjectType: 'task', subjectId: `task-${threads}` });
+  await open();
+  act(() => phone.network.disconnect());
+  await type('Vin');
+  await press('Trimite răspunsul');
+  await waitFor(() => expect(input().props.value).toBe(''));
+  await screen.findByText('Vin');
+  expect(screen.getByText('Bună')).toBeOnTheScreen();
+  phone.network.connect();
+});
+
 test('typing draws no message anew, and the draft is its worker’s alone', async () => {
   await open();
   jest.mocked(rules.beginsDay).mockClear();

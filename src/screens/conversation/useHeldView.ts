@@ -8,6 +8,7 @@ import {
   type ConversationThreadView,
   getMobileAgentRelease1Conversation,
 } from '@/services/mobileAgent/bridge';
+import { isLocalThread } from '@/services/mobileAgent/conversationMessages';
 import { conversationHistoryRequest, mergeConversationHistory } from '@/services/mobileAgent/conversations/history';
 import { timers } from '@/utils/time';
 import type { ConversationAddress } from './conversationRules';
@@ -49,7 +50,10 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
         if (now.runningLoad && !now.isOffline) return;
         if (isExplicit) setLoading(true);
         const complaint = 'Conversația nu a putut fi actualizată. Mesajele locale rămân în siguranță.';
-        await load({ ...request, localOnly: now.isOffline }, false, complaint);
+        // A task's messages lie under the thread that the server has named: the phone alone would not find them.
+        const known = now.view?.threadId;
+        const thread = !isOffice && known && !isLocalThread(known) ? { threadId: known } : {};
+        await load({ ...request, ...thread, localOnly: now.isOffline }, false, complaint);
       },
       loadOlder(): void {
         const page = conversationHistoryRequest(now.view);
