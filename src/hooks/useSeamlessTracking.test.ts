@@ -22,7 +22,9 @@ import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { endVisitOfEndedSession, findVisitOfEndedSession } from '@/services/timeTracking/visitOfEndedSession';
 import { connectServices } from '@/startup/connectServices';
+import { watchNobodyAtKiosk } from '@/startup/effects/kioskEffects';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { useSeamlessTracking } from './useSeamlessTracking';
 
 const { ion, andrei } = DEMONSTRATION.workers;
@@ -290,6 +292,35 @@ describe('a worker whom the office makes one by hand while he leaves is still se
     expect((await projection()).activeSession).toBeNull();
     while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
   });
+});
+
+test('nobody is checked in by a phone that is left at the gate as a kiosk, until its manager has it back', async () => {
+  const visit = async () => (await attendanceCoreModule.getUiProjection()).activeSession;
+  const becomes = async (isWatching: boolean) => {
+    while ((await coreRuntime()).trackingEnabled !== isWatching) await pause(50);
+    await settled();
+  };
+  const stopFollowing = watchNobodyAtKiosk.start({} as never);
+  await signIn(ion);
+  startTracking();
+  await becomes(true);
+  await noteKioskOpened();
+  await becomes(false);
+  standOn(phone, backend, aviatiei);
+  await phone.time.advance(30 * MINUTE);
+  // Also after a restart, which has everything configured anew.
+  stopTracking();
+  startTracking();
+  await settled();
+  await phone.time.advance(30 * MINUTE);
+  expect(await visit()).toBeNull();
+
+  await noteKioskLeft();
+  await becomes(true);
+  await phone.time.advance(30 * MINUTE);
+  expect(await visit()).toMatchObject({ workerId: ion });
+  await seamlessTracking.manualCheckOut();
+  stopFollowing?.();
 });
 
 test.each(['configure', 'enableAuto'] as const)('a core that fails to "%s" is told again', async (command) => {

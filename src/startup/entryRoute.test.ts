@@ -29,6 +29,7 @@ test.each<[string, Partial<EntryRouteInput>, string | null]>([
   ],
   ['nobody knows yet who stands before the phone', { isKioskOpen: null }, null],
   ['anybody may stand before it', { isKioskOpen: true, hasTrackingConsent: false, needsPermissions: true }, '/(tabs)'],
+  ['its manager has to sign in again', { isKioskOpen: true, isAuthenticated: false }, '/(tabs)'],
   ['all is ready', { workerNoticeState: 'acknowledged' }, '/(tabs)'],
 ])('%s', (_when, changes, route) => {
   expect(resolveEntryTargetRoute({ ...settled, ...changes })).toBe(route);

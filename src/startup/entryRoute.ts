@@ -53,10 +53,11 @@ export function resolveEntryTargetRoute({
   platform = 'android',
   iosAutoSensingReady = null,
 }: EntryRouteInput): EntryTargetRoute | null {
-  if (!isAuthenticated) return '/(auth)/login';
-  // What its manager has yet to choose waits until she has left it: before a kiosk stands anybody.
+  if (isKioskOpen === null) return null;
+  // Her sign-in and what she has yet to choose wait until its manager has left it: before a kiosk stands anybody.
   if (isKioskOpen) return '/(tabs)';
-  if (isKioskOpen === null || !permissionsChecked || !consentChecked) return null;
+  if (!isAuthenticated) return '/(auth)/login';
+  if (!permissionsChecked || !consentChecked) return null;
   if (mustChooseAttendance({ hasTrackingConsent, workerNoticeState })) return '/tracking-consent';
   // Attendance by hand needs no permission.
   if (trackingConsentAccepted === false) return '/(tabs)';

@@ -1,18 +1,21 @@
 import { keyValue } from '#platform/keyValue';
-import { useAuthStore } from '@/store/authStore';
-import { readSignedInWorker } from '@/store/signedIn';
 import { singleFlight } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { timers } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
+import { readStoredOwner } from './auth/sessionEnd';
+import { readSignedInWorker } from './signedIn';
 
-/** The manager who has made the phone a kiosk, until he has left it himself. */
+// Whether this phone is a kiosk is asked here and worked out nowhere else. Neither its manager's session nor her role or
+// the network change it: she alone ends it.
+
+/** The manager who has made the phone a kiosk, until she has left it herself. */
 const OPENED_BY = '@kiosk_opened_by_v1';
 const ASK_AGAIN_MS = 1000;
 /** Until it has answered no link opens, nor the first screen. */
 const READ_LIMIT_MS = 5000;
 
-/** The same, once this process knows it. A full phone can neither write the note nor remove it. */
+/** The same, once this process knows it. */
 let openedBy: string | null | undefined;
 const listeners = new Listeners();
 
@@ -21,55 +24,51 @@ function know(managerId: string | null): void {
   listeners.tell();
 }
 
+/** In earlier versions a colleague could sign in on a kiosk whose manager's session had ended: the phone is his now. */
+async function isOfEarlierManager(noted: string): Promise<boolean> {
+  const stored = await readStoredOwner();
+  return stored !== null && stored.owner.workerId !== noted;
+}
+
 const readNote = singleFlight(async () => {
   while (openedBy === undefined) {
     const noted = await answerWithin(keyValue.getItem(OPENED_BY), READ_LIMIT_MS).catch(() => undefined);
+    const isOver = Boolean(noted) && (await isOfEarlierManager(noted!).catch(() => false));
     // The kiosk may have been opened or left meanwhile.
     if (openedBy !== undefined) return;
-    if (noted !== undefined) know(noted);
+    if (isOver) await noteKioskLeft().catch(() => undefined);
+    else if (noted !== undefined) know(noted);
     else await new Promise<void>((again) => void timers.setTimeout(again, ASK_AGAIN_MS));
   }
 });
 
+/** Rejects where it would not be there again after a restart: then it does not open. */
 export async function noteKioskOpened(): Promise<void> {
   const manager = readSignedInWorker();
   if (!manager) return;
-  // Shown only once it will be there again after a restart, where the phone can write at all.
-  await keyValue.setItem(OPENED_BY, manager.workerId).finally(() => know(manager.workerId));
+  await keyValue.setItem(OPENED_BY, manager.workerId);
+  know(manager.workerId);
 }
 
+/** A full phone cannot remove the note, and is a kiosk again after a restart. */
 export async function noteKioskLeft(): Promise<void> {
   know(null);
   await keyValue.removeItem(OPENED_BY);
 }
 
-/** Whether the phone serves as a kiosk; null until it has said so, and who is signed in. */
-export function readKiosk(): boolean | null {
-  if (openedBy === undefined) return null;
-  if (openedBy === null) return false;
-  const { isLoading, needsReLogin } = useAuthStore.getState();
-  // A manager whose session has ended comes back by his link, and until then his account is closed.
-  return isLoading ? null : !needsReLogin && readSignedInWorker()?.workerId === openedBy;
-}
+/** Who alone can end it; null where the phone is none, or has not said so yet. */
+export const readKioskManager = (): string | null => openedBy ?? null;
+
+/** Whether the phone serves as a kiosk; null until it has said so. */
+export const readKiosk = (): boolean | null => (openedBy === undefined ? null : openedBy !== null);
 
 export function followKiosk(listener: () => void): () => void {
   void readNote();
-  const stops = [listeners.add(listener), useAuthStore.subscribe(listener)];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return listeners.add(listener);
 }
 
 /** The same, as soon as it is known. */
-export function isKioskOpen(): Promise<boolean> {
-  return new Promise((answer) => {
-    const look = () => {
-      const isOpen = readKiosk();
-      if (isOpen === null) return;
-      stop();
-      answer(isOpen);
-    };
-    const stop = followKiosk(look);
-    look();
-  });
+export async function isKioskOpen(): Promise<boolean> {
+  await readNote();
+  return openedBy !== null;
 }

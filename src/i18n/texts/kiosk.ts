@@ -35,6 +35,10 @@ export const kioskTexts = {
   'Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.':
     'To leave, press Back and enter your attendance PIN or the code that unlocks the phone.',
   'Deschide chioșcul': 'Open the kiosk',
+  'Chioșcul nu se poate deschide: telefonul nu are loc. Șterge ceva și încearcă din nou.':
+    'The kiosk cannot open: the phone has no space left. Delete something and try again.',
+  'Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.':
+    'The manager has to sign in again. What is recorded here stays on the phone until then.',
   'Închizi chioșcul?': 'Close the kiosk?',
   'Deschizi linkul?': 'Open the link?',
   'Cineva l-a deschis cât telefonul era chioșc: {{link}}': 'Somebody opened it while the phone was a kiosk: {{link}}',

@@ -4,6 +4,7 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
+import { asClockStandsNow } from '@/utils/time';
 import { timeInList } from './rules';
 import { kioskStyles } from './styles';
 import type { KioskView } from './useKiosk';
@@ -24,11 +25,11 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
           Pontați la acest kiosk
         </CopyText>
         {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest kiosk</CopyText>}
-        {sessions.map(({ workerId, workerName, checkInTime }) => (
+        {sessions.map(({ workerId, workerName, checkInTime, clockOffsetMs }) => (
           <View key={workerId} style={layout.row}>
             <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
             <FontScaleText style={type.small}>
-              {copy('de la {{time}}', { time: timeInList(checkInTime, today) })}
+              {copy('de la {{time}}', { time: timeInList(asClockStandsNow(checkInTime, clockOffsetMs), today) })}
             </FontScaleText>
           </View>
         ))}
@@ -40,14 +41,16 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
           Activitate recentă
         </CopyText>
         {activity.length === 0 && <CopyText style={type.muted}>Nicio activitate</CopyText>}
-        {activity.map(({ timestamp, workerId, workerName, action }) => (
+        {activity.map(({ timestamp, clockOffsetMs, workerId, workerName, action }) => (
           <View key={`${timestamp}:${workerId}:${action}`} style={layout.row}>
             <View style={[styles.dot, { backgroundColor: ACTIONS[action].tone.base }]} />
             <View style={layout.grow}>
               <FontScaleText style={type.body}>{workerName}</FontScaleText>
               <CopyText style={type.small}>{ACTIONS[action].label}</CopyText>
             </View>
-            <FontScaleText style={type.small}>{timeInList(timestamp, today)}</FontScaleText>
+            <FontScaleText style={type.small}>
+              {timeInList(asClockStandsNow(timestamp, clockOffsetMs), today)}
+            </FontScaleText>
           </View>
         ))}
       </View>

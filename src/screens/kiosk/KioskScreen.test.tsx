@@ -9,7 +9,7 @@ import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { KioskScreen } from './KioskScreen';
 import { ResultOverlay } from './ResultOverlay';
 
-jest.mock('expo-router', () => ({ router: {} }));
+jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: () => undefined } }));
 /** The backend says nothing: the test's process would go on trying to reach it. */
 jest
   .spyOn(convex, 'watchQuery')
@@ -54,6 +54,17 @@ test.each([
     await waitFor(async () => expect(await pressBack()).toBe(false));
   },
 );
+
+test('who made the phone a kiosk and is no manager any more still gets out of it', async () => {
+  const elena = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'muncitor' } as AuthUser;
+  useAuthStore.setState({ isAuthenticated: true, user: elena, workerId: 'elena' });
+  jest.spyOn(kioskService, 'initialize').mockResolvedValue(false);
+  await noteKioskOpened();
+  await open('Datele kiosk-ului nu au putut fi citite.');
+  phone.settings.setLock('opened');
+  await pressBack();
+  await screen.findByText('Ecran intern');
+});
 
 test.each([
   ['comes', { isCheckOut: false }, 'La chioșc: 17:01'],

@@ -22,8 +22,12 @@ export function KioskScreen() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const companyId = useAuthStore((session) => session.user?.companyId);
+  const isOpen = useIsKioskOpen() === true;
   return (
-    <InternalRoute message={copy('Modul chioșc se activează de către firmă — nu ai nimic de setat aici.')}>
+    <InternalRoute
+      isLeftOpen={isOpen}
+      message={copy('Modul chioșc se activează de către firmă — nu ai nimic de setat aici.')}
+    >
       <View style={[layout.page, { paddingTop: top, paddingBottom: bottom }]}>
         <ErrorBoundary key={companyId}>
           <KioskContent />

@@ -4,11 +4,16 @@ import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { toastService } from '@/services/feedback/toastService';
 import { noteKioskOpened } from '@/store/openKiosk';
 
 /** An address leads here, and anybody can send one: the phone becomes a kiosk only when its manager says so. */
 export function OpeningQuestion({ site }: { site: string }) {
   const { copy } = useMobileCopy();
+  const open = () =>
+    noteKioskOpened().catch(() =>
+      toastService.error(copy('Chioșcul nu se poate deschide: telefonul nu are loc. Șterge ceva și încearcă din nou.')),
+    );
   return (
     <>
       <ScreenHeader title={copy('Deschizi chioșcul?')} />
@@ -20,7 +25,7 @@ export function OpeningQuestion({ site }: { site: string }) {
         <CopyText style={type.muted}>
           Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.
         </CopyText>
-        <Button label={copy('Deschide chioșcul')} onPress={() => noteKioskOpened().catch(() => undefined)} />
+        <Button label={copy('Deschide chioșcul')} onPress={open} />
       </ScrollView>
     </>
   );

@@ -7,8 +7,24 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useIsOnline } from '@/hooks/useIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
 import { RADII, TONES } from '@/theme/ink';
 import { syncBacklogOf } from './rules';
+
+/** Its manager comes to the sign-in form as she comes to her account: nobody else could use it. */
+export function SignInBanner({ onPress }: { onPress: () => void }) {
+  const { copy } = useMobileCopy();
+  const mustSignIn = useAuthStore(({ isAuthenticated, needsReLogin }) => !isAuthenticated || needsReLogin);
+  if (!mustSignIn) return null;
+  return (
+    <View accessibilityRole="alert" style={[layout.row, styles.banner, styles.backlog]}>
+      <CopyText style={[type.warning, styles.counts]}>
+        Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.
+      </CopyText>
+      <Button size="sm" variant="secondary" label={copy('Autentificare')} onPress={onPress} />
+    </View>
+  );
+}
 
 export function SyncBanners() {
   const { copy } = useMobileCopy();

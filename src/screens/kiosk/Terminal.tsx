@@ -13,7 +13,7 @@ import { CloseQuestion } from './CloseQuestion';
 import { InformationPanel } from './InformationPanel';
 import { PinPad, WorkerChoice } from './PinPanel';
 import { ResultOverlay } from './ResultOverlay';
-import { SyncBanners } from './SyncBanners';
+import { SignInBanner, SyncBanners } from './SyncBanners';
 import { IS_WIDE, kioskStyles } from './styles';
 import type { KioskView } from './useKiosk';
 import { useTerminal } from './useTerminal';
@@ -25,7 +25,7 @@ const MODES = [
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
-  const { choose, pressKey, readCard, record, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
+  const { choose, leave, pressKey, readCard, record, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
   const passedAt = view.activity.find(({ workerId }) => workerId === result?.worker?.id)?.timestamp;
   return (
     <>
@@ -33,6 +33,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
       <ScrollView key={worker?.id} contentContainerStyle={styles.content}>
         <Header presentCount={view.sessions.length} status={view.status} />
         {/* They make way for the keypad, which must be seen whole. */}
+        {!worker && <SignInBanner onPress={leave} />}
         {!worker && <SyncBanners />}
         <View style={styles.panels}>
           <View style={[layout.card, kioskStyles.stack, styles.authentication]}>

@@ -5,16 +5,20 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { leaveKiosk } from '@/services/kiosk/gate';
 
 /**
- * For a manager whose PIN the kiosk does not know: the phone's own lock says that it is she. A phone without one keeps
- * her account closed, and can only sign her out.
+ * For a manager whose PIN cannot be had: the phone's own lock says that it is she. Where the kiosk knows no PIN of hers
+ * either, a phone without a lock keeps her account closed, and can only sign her out.
  */
 export function useExitWithoutPin() {
   const [isAskedToSignOut, setAskedToSignOut] = useState(false);
   const { run } = useOneAtATime();
-  const exit = async () => {
-    const answer = await run(() => phoneSettings.askForLock().catch(() => 'none'));
+  const exitByLock = async () => {
+    // A question that failed says nothing of the lock.
+    const answer = await run(() => phoneSettings.askForLock().catch(() => 'refused'));
     if (answer === 'opened') await leaveKiosk(goBack);
-    else if (answer === 'none') setAskedToSignOut(true);
+    return answer;
   };
-  return { exit, isAskedToSignOut, closeQuestion: () => setAskedToSignOut(false) };
+  const exit = async () => {
+    if ((await exitByLock()) === 'none') setAskedToSignOut(true);
+  };
+  return { exit, exitByLock, isAskedToSignOut, closeQuestion: () => setAskedToSignOut(false) };
 }

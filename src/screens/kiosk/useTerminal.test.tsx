@@ -5,6 +5,7 @@ import { type LockAnswer, phoneSettings } from '#platform/phoneSettings';
 import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { noteKioskOpened } from '@/store/openKiosk';
 import type { KioskView } from './useKiosk';
 import { useTerminal } from './useTerminal';
 
@@ -85,6 +86,9 @@ test.each([
 test('Back leads nobody from the kiosk into the manager’s account but the manager', async () => {
   const back = jest.mocked(router.back);
   useAuthStore.setState({ user: { id: 'ana', workerId: 'ana', name: 'Ana', companyId: 'firma' } as AuthUser });
+  await noteKioskOpened();
+  // Her session may have ended since.
+  useAuthStore.setState({ user: null });
   const confirm = jest.spyOn(kioskService, 'confirmPin').mockResolvedValue({ success: false, error: 'PIN invalid' });
   const status = kioskService.getStatus();
   const withPin = { id: 'ana', name: 'Ana', hasPin: true, pinLength: 4 };
@@ -103,10 +107,24 @@ test('Back leads nobody from the kiosk into the manager’s account but the mana
   expect([result.current.result?.error, back.mock.calls]).toEqual(['PIN invalid', []]);
   await pass(3000);
 
+  // Strangers have locked her PIN. Where the phone has no lock either, nobody is signed out for that.
+  confirm.mockResolvedValue({ success: false, error: 'Prea multe încercări. Reîncercați în 300 secunde.' });
+  for (const [lock, times] of [
+    ['none', 0],
+    ['refused', 0],
+    ['opened', 1],
+  ] as const) {
+    phone.settings.setLock(lock);
+    act(() => result.current.pressKey('C'));
+    await type();
+    expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, times]);
+    await pass(3000);
+  }
+
   confirm.mockResolvedValue({ success: true, worker: { id: 'ana', name: 'Ana' } });
   act(() => result.current.pressKey('C'));
   await type();
-  expect(back).toHaveBeenCalledTimes(1);
+  expect(back).toHaveBeenCalledTimes(2);
 
   // Where the kiosk does not know his PIN, the phone's own lock says that it is he.
   act(() => result.current.choose(null));
@@ -122,11 +140,11 @@ test('Back leads nobody from the kiosk into the manager’s account but the mana
   ask.mockRestore();
   phone.settings.setLock('refused');
   await pressBack();
-  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 1]);
+  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 2]);
   phone.settings.setLock('opened');
   await pressBack();
   await pass(0);
-  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 2]);
+  expect([result.current.isAskedToSignOut, back.mock.calls.length]).toEqual([false, 3]);
   phone.settings.setLock('none');
   await pressBack();
   expect(result.current).toMatchObject({ worker: null, isAskedToSignOut: true });

@@ -7,7 +7,7 @@ import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { leaveKiosk } from '@/services/kiosk/gate';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
-import { readSignedInWorker } from '@/store/signedIn';
+import { readKioskManager } from '@/store/openKiosk';
 import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
 import { useExitWithoutPin } from './useExitWithoutPin';
@@ -85,17 +85,20 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     return () => timers.clearTimeout(timer);
   }, [worker, entry, isProcessing, choose]);
 
-  const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
+  const { exit, exitByLock, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
   // Below the kiosk lies the account of the manager who opened it.
   useBackKeyWhile(true, () => {
-    const own = readSignedInWorker();
-    const manager = workers.find(({ id, hasPin }) => hasPin && id === own?.workerId);
     if (live.isProcessing) return;
     if (result) return stay();
     if (worker) choose(null);
-    else if (manager) choose({ id: manager.id, name: manager.name, isLeavingKiosk: true });
-    else void exit();
+    else leave();
   });
+
+  function leave() {
+    const manager = workers.find(({ id, hasPin }) => hasPin && id === readKioskManager());
+    if (manager) choose({ id: manager.id, name: manager.name, isLeavingKiosk: true });
+    else void exit();
+  }
 
   const isFocused = useIsScreenFocused();
   useEffect(() => {
@@ -127,6 +130,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       KIOSK_ERRORS.authentication,
     );
     if (isLeaving && success) await leaveKiosk(goBack);
+    // Strangers may have locked her PIN, or the phone may be too full to count a try.
+    else if (isLeaving && error !== KIOSK_ERRORS.wrongPin) await exitByLock();
     // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
     live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
     enter('');
@@ -172,6 +177,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     result,
     isAskedToSignOut,
     choose,
+    leave,
     pressKey,
     readCard,
     record,

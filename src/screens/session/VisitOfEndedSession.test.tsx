@@ -5,7 +5,9 @@ import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { alertService } from '@/services/feedback/alertService';
+import { findVisitOfEndedSession } from '@/services/timeTracking/visitOfEndedSession';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { MandatoryUpdateGate } from '../root/MandatoryUpdateGate';
 import { VisitOfEndedSession } from './VisitOfEndedSession';
 
@@ -71,6 +73,18 @@ test.each(['by the server', 'by the build'])(
     await screen.findByText(/^Ai plecat de la Bloc A .* ajunge la birou după ce actualizezi aplicația\.$/);
   },
 );
+
+test('whoever stands before a kiosk cannot end the day of its manager, whose session is over', async () => {
+  await noteKioskOpened();
+  render(<VisitOfEndedSession />);
+  expect(await findVisitOfEndedSession()).toBeNull();
+  await screen.findByText(/^O parte din pontaj/);
+  expect(screen.queryByText('Am terminat')).toBeNull();
+  await noteKioskLeft();
+  screen.unmount();
+  render(<VisitOfEndedSession />);
+  await isAtWork();
+});
 
 test('a visit that goes on stays, and one that the core has ended itself goes', async () => {
   render(<VisitOfEndedSession />);

@@ -4,6 +4,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SessionExpiredModal } from '@/components/SessionExpiredModal';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
@@ -48,7 +49,9 @@ function WorkerTabs() {
   const [bannerHeight, setBannerHeight] = useState(0);
   const [refused, setRefused] = useState<SignIn | null>(null);
   // Whoever has signed in since is not told, nor asked to sign in again.
-  const isSessionExpired = useAuthStore((state) => isSameSignIn(refused, new CapturedSession(state)));
+  const isRefused = useAuthStore((state) => isSameSignIn(refused, new CapturedSession(state)));
+  // At a kiosk anybody could sign its manager out.
+  const isSessionExpired = useIsKioskOpen() === false && isRefused;
   const sync = useSyncStatus();
   const { criticalPendingCount } = sync;
   const isTimeForWorkerServices = useIsTimeForWorkerServices();

@@ -20,7 +20,9 @@ export function useTabRedirects(): void {
   const activeTab = extractActiveRouteTrail(navigation).at(-1) ?? null;
   const isComingIn = WAYS_IN.includes(useSegments()[0]);
 
-  const mustSignIn = !isAuthenticated || needsReLogin;
+  // Before a kiosk stands anybody, who would sign in there, or choose and sign in its manager's name.
+  const isHerself = useIsKioskOpen() === false;
+  const mustSignIn = isHerself && (!isAuthenticated || needsReLogin);
   useEffect(() => {
     if (isComingIn || !mustSignIn) return;
     const details = { isAuthenticated, needsReLogin };
@@ -33,8 +35,6 @@ export function useTabRedirects(): void {
     logStartupStage('tabs_layout_navigation_ready', details);
   }, [isComingIn, mustSignIn, isAuthenticated, needsReLogin, isReady]);
 
-  // Before a kiosk stands anybody, who would choose and sign in its manager's name.
-  const isHerself = useIsKioskOpen() === false;
   const mustChoose = isHerself && (hasTrackingConsent === false || noticeState === 'needs_acknowledgment');
   useEffect(() => {
     if (isComingIn || mustSignIn || !isReady || !mustChoose) return;

@@ -288,6 +288,19 @@ test('a lock lasts as long as it lasts, however somebody sets the clock; a phone
   expect((await kiosk.authenticateWithPin('dan', DAN.pin)).success).toBe(true);
 });
 
+test('nobody guesses a PIN whose tries are not counted: on a full phone, or with another firm’s kiosk in between', async () => {
+  const kiosk = await setUp();
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'lockouts', effect: 'full' }]);
+  for (const pin of ['1111', DAN.pin]) {
+    expect(await kiosk.authenticateWithPin('dan', pin)).toEqual({ success: false, error: KIOSK_ERRORS.authentication });
+  }
+  phone.storage.setFaults([]);
+  for (let tries = 0; tries < 5; tries += 1) await kiosk.authenticateWithPin('dan', '1111');
+  signInAs('manager', 'firma-2');
+  await kiosk.setProject('p-z', 'Hala Z');
+  expect((await (await setUp()).authenticateWithPin('dan', DAN.pin)).error).toBe(lockedOutError(300));
+});
+
 test('a PIN is stored as its salted hash and its length', async () => {
   const kiosk = await setUp();
   const [, [, record]] = JSON.parse((await keyValue.getItem('@kiosk_worker_pins'))!);
@@ -334,6 +347,18 @@ test('another company finds nothing, books nothing, and begins empty', async () 
   await first.setProject('p-z', 'Hala Z');
   const second = await start();
   expect([second.isConfigured(), known(first), known(second)]).toEqual([true, [], []]);
+});
+
+test('a kiosk whose manager’s session has ended takes colleagues down, and they are sent once she is back', async () => {
+  const kiosk = await setUp();
+  useAuthStore.setState({ isAuthenticated: false, user: null, workerId: null, sessionToken: null });
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ success: true, isCheckOut: false });
+  pass(HOUR);
+  expect(await (await start()).authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 1 });
+  const engine = createEngine();
+  signInAs('manager');
+  expect(await engine.pushAttendanceCoreOutbox()).toMatchObject({ pushed: 2, errors: [] });
+  expect(await listKioskBacklog(engine)).toEqual([{ workerId: 'dan', count: 2 }]);
 });
 
 test.each([

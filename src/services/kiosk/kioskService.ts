@@ -100,13 +100,19 @@ export class KioskService {
     if (!record) return failure(KIOSK_ERRORS.noPin);
 
     const { workerName } = record;
+    // Counted first: a phone that cannot note the try, or is killed during it, would let anybody guess for ever.
+    const before = attempts.value.get(key);
+    attempts.value.set(key, afterWrongPin(before));
+    if (!(await attempts.save())) {
+      if (before) attempts.value.set(key, before);
+      else attempts.value.delete(key);
+      return failure(KIOSK_ERRORS.authentication);
+    }
     if (await matchesPin(record, pin)) {
       attempts.value.delete(key);
       await attempts.save();
       return { success: true, worker: { id: workerId, name: workerName } };
     }
-    attempts.value.set(key, afterWrongPin(attempts.value.get(key)));
-    await attempts.save();
     const details = KIOSK_ERRORS.wrongPin;
     await this.store.logActivity({ workerId, workerName, action: 'failed_auth', authMethod: 'pin', details });
     return failure(details);
@@ -298,7 +304,8 @@ export class KioskService {
 
   private isOfAnotherCompany(): boolean {
     const config = this.store.config.value;
-    return config !== null && config.companyId !== signedInCompanyId();
+    // Once its manager's session has ended, the kiosk goes on.
+    return config !== null && ![config.companyId, ''].includes(signedInCompanyId());
   }
 
   private ownStore(): KioskStore | null {

@@ -21,11 +21,11 @@ export class KioskStore {
     (stored) => recordsOf(stored) as unknown as KioskActivityEntry[],
   );
 
-  private readonly tables = [this.pins, this.sessions, this.attempts, this.log];
+  private readonly tables = [this.pins, this.sessions, this.log];
 
   /** Rejects when a key cannot be read; the next call reads what is still missing. */
   async load(): Promise<void> {
-    await Promise.all([this.config, ...this.tables].map((stored) => stored.load()));
+    await Promise.all([this.config, this.attempts, ...this.tables].map((stored) => stored.load()));
     for (const [key, stored] of this.attempts.value) {
       const attempts = resumed(stored);
       if (isForgiven(attempts)) this.attempts.value.delete(key);
@@ -34,6 +34,7 @@ export class KioskStore {
     if (this.attempts.value.size > 0) await this.attempts.save();
   }
 
+  /** The tries stay counted: whoever guesses could make the phone another firm's kiosk in between. */
   async emptyTables(): Promise<void> {
     for (const table of this.tables) await table.clear();
   }

@@ -19,11 +19,19 @@ afterEach(() => jest.restoreAllMocks());
 test.each([
   ['absent', 'NFC nu este disponibil pe acest dispozitiv'],
   ['off', 'NFC este dezactivat. Activează-l din setări.'],
-] as const)('with the reader %s at the start no card is waited for', async (hardware, error) => {
+] as const)('with the reader %s no card is waited for', async (hardware, error) => {
   phone.nfc.set(hardware);
   const service = await start();
-  phone.nfc.set('on');
   expect([service.isAvailable(), await service.startReading()]).toEqual([false, { success: false, error }]);
+});
+
+test('a reader that is switched on later reads cards', async () => {
+  phone.nfc.set('off');
+  const service = await start();
+  phone.nfc.set('on');
+  const read = service.startReading();
+  await until(() => expect(phone.nfc.hold('04ab')).toBe(true));
+  expect([await read, service.isAvailable()]).toMatchObject([{ success: true }, true]);
 });
 
 test('a second read is refused and leaves the first waiting', async () => {

@@ -81,6 +81,8 @@ export class NFCService {
   async startReading(): Promise<NfcReadResult> {
     const { reader } = this;
     if (!reader || !this.isSupported) return failed('NFC nu este disponibil pe acest dispozitiv');
+    // It may have been switched on since.
+    if (!this.isEnabled) this.isEnabled = await reader.isEnabled().catch(() => false);
     if (!this.isEnabled) return failed('NFC este dezactivat. Activează-l din setări.');
     if (this.read) return failed('Citirea NFC este deja în curs');
 

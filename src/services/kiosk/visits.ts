@@ -17,6 +17,7 @@ export interface Visitor {
   authMethod: KioskAuthMethod;
 }
 
+const companyOf = (store: KioskStore) => store.config.value?.companyId ?? '';
 const workerOf = ({ workerId, workerName }: Visitor) => ({ id: workerId, name: workerName });
 
 export async function checkIn(store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
@@ -32,7 +33,7 @@ export async function checkIn(store: KioskStore, visitor: Visitor): Promise<Kios
     projectName: config.projectName ?? '',
   };
   try {
-    Object.assign(session, await queueKioskCheckIn(session));
+    Object.assign(session, await queueKioskCheckIn(config.companyId, session));
   } catch {
     return failure(KIOSK_ERRORS.handOff);
   }
@@ -69,7 +70,7 @@ async function askIfBack(store: KioskStore, visitor: Visitor, since: number | un
 
 /** The visit was over already: its worker forgot to leave, or the kiosk was killed before it heard that he had. */
 async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visitor): Promise<KioskAuthResult> {
-  const ended = await findEndedVisit(session);
+  const ended = await findEndedVisit(companyOf(store), session);
   const leftAt = ended?.checkOutTs ? asClockStandsNow(ended.checkOutTs, ended.clockOffsetMs) : undefined;
   const isOld = await isForgotten(session);
   if (!isOld && ended?.operationalState !== 'interrupted') return askIfBack(store, visitor, leftAt);
@@ -81,7 +82,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
   const cameAt = cameAtOf(session);
   const hoursWorked = Math.max(0, (now - cameAt) / HOUR_MS);
   try {
-    await queueKioskCheckOut(session, now);
+    await queueKioskCheckOut(companyOf(store), session, now);
   } catch (refusal) {
     if (isVisitOver(refusal)) {
       // Else the worker would be present for ever, and could never check in again.

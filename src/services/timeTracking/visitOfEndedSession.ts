@@ -28,7 +28,9 @@ export interface VisitOfEndedSession extends Pick<ActiveSession, 'projectId' | '
  * it, whatever else has forgotten him.
  */
 export async function findVisitOfEndedSession(hasToUpdate = false): Promise<VisitOfEndedSession | null> {
-  const worker = (hasToUpdate && !(await isKioskOpen()) && readSignedInWorker()) || (await readWorkerOfEndedSession());
+  // Whoever stands before a kiosk would end its manager's day.
+  if (await isKioskOpen()) return null;
+  const worker = (hasToUpdate && readSignedInWorker()) || (await readWorkerOfEndedSession());
   if (!worker) return null;
   const projection = await attendanceCoreModule.getUiProjection();
   const session = mapNativeProjectionToActiveSession(projection);

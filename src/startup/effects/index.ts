@@ -2,7 +2,7 @@ import { stopCollectionWhenSignedOut } from './activityEffects';
 import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
-import { forgetKioskRoster } from './kioskEffects';
+import { forgetKioskRoster, watchNobodyAtKiosk } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { sealPhotosLeft } from './photoEffects';
@@ -42,6 +42,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     loadConsent,
     tellWhoLeft,
     forgetKioskRoster,
+    watchNobodyAtKiosk,
     finishTrackingStop,
     releaseHeldPhone,
     synchronise,

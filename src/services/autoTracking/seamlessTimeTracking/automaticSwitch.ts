@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
+import { isKioskOpen } from '@/store/openKiosk';
 import { createChain } from '@/utils/async';
 
 const STOP_PENDING_KEY = '@seamless_tracking_stop_pending';
@@ -29,9 +30,10 @@ export class AutomaticSwitch {
   isOn = false;
   private readonly inTurn = createChain();
 
-  /** True once the core has taken over. */
+  /** True once the core has taken over. At a kiosk it has nobody to watch: its manager is not where the phone is. */
   turnOn(): Promise<boolean> {
     return this.inTurn(async () => {
+      if (await isKioskOpen()) return true;
       this.isOn = isAttendanceCoreNativeAvailable() && (await tellCore(() => attendanceCoreModule.enableAuto()));
       if (this.isOn) await keyValue.removeItem(STOP_PENDING_KEY).catch(() => undefined);
       return this.isOn;
