@@ -1,3 +1,4 @@
+import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession, hasUsableSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -51,10 +52,11 @@ export function notifySessionError(engine: OfflineSyncService, session: Captured
   tellOfRefusedSession(engine);
 }
 
-/** Whoever has signed in since has nothing to do with it. */
+/** Whoever has signed in since has nothing to do with it. Nor is anybody told while the server cannot say whether it ended. */
 function tellOfRefusedSession(engine: OfflineSyncService): void {
   const { onSessionErrorCallback: tell, refusedSession } = engine;
   if (!tell || !refusedSession) return;
   engine.refusedSession = null;
-  if (refusedSession.isCurrent()) tell();
+  const isUnsettled = useAuthStore.getState().authValidationStatus === 'offline_restored_unverified';
+  if (refusedSession.isCurrent() && !isUnsettled) tell();
 }

@@ -10,7 +10,10 @@ import type { SessionVerdict } from './sessionErrors';
 const FIRST_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 15 * 60_000;
 
-export function createRefresh({ commits, getState, httpUrl }: AuthContext, follow: Follow): () => Promise<boolean> {
+export function createRefresh(
+  { commits, getState, setState, httpUrl }: AuthContext,
+  follow: Follow,
+): () => Promise<boolean> {
   let inFlight: { token: string; answer: Promise<boolean> } | null = null;
   let nextTry: TimerHandle | null = null;
   let pauseMs = FIRST_PAUSE_MS;
@@ -41,6 +44,7 @@ export function createRefresh({ commits, getState, httpUrl }: AuthContext, follo
     if (inFlight?.token === token) return inFlight.answer;
     const ask = async () => {
       const verdict = await refresh(token, isUntouched);
+      if (verdict === 'failed' && isUntouched()) setState({ authValidationStatus: 'offline_restored_unverified' });
       planNextTry(verdict);
       return verdict === 'accepted';
     };

@@ -30,6 +30,7 @@ export interface WorkerSessionSnapshot {
   sessionGeneration: number;
 }
 
+/** Unverified: the server could not be asked about the session, or had no word on it. */
 export type AuthValidationStatus = 'verified_online' | 'offline_restored_unverified' | 'needs_relogin';
 
 export interface AuthFields {

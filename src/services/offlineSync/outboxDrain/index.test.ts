@@ -175,12 +175,15 @@ test('when the session has ended, everything waits for the next sign-in, and nob
 });
 
 test.each([
-  ['he is', ION, 1],
-  ['but nobody who signs in after him', ANDREI, 0],
-])('a worker whose session has expired is told so: %s', async (_, next, times) => {
+  ['he is', ION, false, 1],
+  ['but nobody who signs in after him', ANDREI, false, 0],
+  ['but not while the server cannot say whether he may renew it', ION, true, 0],
+])('a worker whose session has expired is told so: %s', async (_, next, isFailing, times) => {
   await signIn(ION);
   await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
   backend().controls.expireSession({ workerId: ION });
+  const failure = { do: 'answer', status: 503, body: {} } as const;
+  if (isFailing) backend().controls.addFault({ target: '/auth/worker/refresh', fault: failure });
   const engine = createEngine();
   expect((await engine.pushOfflineV2Outbox()).errors).toHaveLength(1);
   if (next !== ION) await signIn(next);
