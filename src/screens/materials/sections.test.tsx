@@ -3,12 +3,14 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
+import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import type { MyRequestRow } from '@/services/materials/myMaterials';
+import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
@@ -69,6 +71,7 @@ describe('site deliveries', () => {
 
   beforeEach(async () => {
     sent.length = 0;
+    await keyValue.multiRemove((await keyValue.getAllKeys()).filter((key) => key.startsWith('@entered_draft')));
     loadDeliveries.mockResolvedValue(deliveries);
     await showSignedIn(section(0));
     await sees('De primit pe șantier · 2');
@@ -171,6 +174,31 @@ describe('site deliveries', () => {
       sent.push(receipt);
       return Promise.reject(failure);
     });
+
+  test('what he has counted and photographed is there when he comes back, and only for him', async () => {
+    const photo = promise<string>();
+    uploadGateReceiptPhoto.mockReturnValueOnce(photo.made);
+    await open('Nord');
+    fireEvent.changeText(quantity(), '2');
+    await photograph();
+    screen.unmount();
+    await act(async () => photo.resolve("Nord's note"));
+
+    await showSignedIn(section(0));
+    act(() => signInAs(CARMEN));
+    await open('Nord');
+    expect([quantity().props.value, isPhotographed()]).toEqual(['3', false]);
+    screen.unmount();
+
+    await showSignedIn(section(0));
+    await open('Nord');
+    expect([quantity().props.value, isPhotographed()]).toEqual(['2', true]);
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toMatchObject([{ invoicePhotoStorageId: "Nord's note", itemReceipts: [{ quantityReceived: 2 }] }]);
+    await open('Nord');
+    expect(quantity()).toHaveProp('value', '3');
+  });
 
   test('a receipt that may have been counted goes out again as it was, also from a new opening of its form', async () => {
     await open('Nord');

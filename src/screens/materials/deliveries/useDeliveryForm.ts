@@ -4,6 +4,7 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   type BegunReceipt,
@@ -70,6 +71,13 @@ const NO_INTERNET_FOR_PHOTO = 'Poza avizului se trimite doar cu internet. Poți 
 const CAMERA_DENIED = 'Camera nu este permisă. Activează permisiunea pentru poze.';
 const PHOTO_FAILED = 'Poza nu s-a trimis. Încearcă din nou sau confirmă fără ea.';
 
+/** What the worker has entered, and of which lines: they may have changed when he comes back to it. */
+type Counted = Told & Pick<OpenForm, 'lines'>;
+
+const countedOf = ({ lines, entries, note, deliveryNoteNumber, photoStorageId }: OpenForm): Counted => ({
+  ...{ lines, entries, note, deliveryNoteNumber, photoStorageId },
+});
+
 const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
 
 const isUnderWay = (form: OpenForm | null) => !!form?.begun?.told;
@@ -109,20 +117,44 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     return latest.current !== null && idOf(latest.current.delivery) === idOf(delivery);
   }
 
+  const draftOf = (delivery: Delivery) => ({
+    companyId: session.companyId ?? '',
+    workerId: session.workerId ?? '',
+    form: `delivery_${delivery.kind}`,
+    subject: idOf(delivery),
+  });
+  function enter(changes: Partial<Told>): void {
+    edit(changes);
+    const entered = latest.current;
+    if (entered) enteredDrafts.save(draftOf(entered.delivery), { value: countedOf(entered) }).catch(() => undefined);
+  }
+  /** It is part of the receipt, also when he has closed the form meanwhile. */
+  async function keepPhoto(asked: OpenForm, photoStorageId: string): Promise<void> {
+    if (isShown(asked.delivery)) return enter({ photoStorageId });
+    await enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
+      value: { ...countedOf(asked), ...(value as Counted | undefined), photoStorageId },
+    }));
+  }
+
   async function open(listed: Delivery): Promise<void> {
     if (!isCompleteOwner(session)) return;
     const opening = ++openings.current;
     const begun = await readBegunReceipt(session, listed).catch(() => undefined);
+    const draft = await enteredDrafts.load(draftOf(listed)).catch(() => null);
     if (opening !== openings.current) return;
+    const counted = begun?.told ? undefined : (draft?.value as Counted | undefined);
     const delivery = begun?.told ? begun.delivery : listed;
     const lines = linesOf(delivery);
+    const entries = counted
+      ? entriesAfterChange(counted.lines, lines, counted.entries)
+      : entriesToStartWith(lines, getMobileLocale());
     show({
+      ...(begun?.told ?? { ...NOTHING_TOLD, ...counted, entries }),
       opening,
       delivery,
       lines,
-      linesBefore: null,
+      linesBefore: counted?.lines ?? null,
       begun: begun ?? null,
-      ...(begun?.told ?? { ...NOTHING_TOLD, entries: entriesToStartWith(lines, getMobileLocale()) }),
       photographing: null,
       isAwaitingPhoto: false,
       isUnreadable: begun === undefined,
@@ -173,6 +205,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       return;
     }
     await dropBegunReceipt(session, delivery);
+    await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
     feedback('success');
     if (isShown(delivery)) show(null);
     onReceived(delivery.kind);
@@ -217,7 +250,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
       const fileUri = await operations.takeAvizPhoto();
       if (!fileUri || !isOpen(asked)) return;
-      change(asked, { photoStorageId: await operations.uploadGateReceiptPhoto(session, orderId, fileUri) });
+      await keepPhoto(asked, await operations.uploadGateReceiptPhoto(session, orderId, fileUri));
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {
@@ -231,11 +264,11 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     isUnderWay: isUnderWay(form),
     canSend: form !== null && canConfirm(form),
     open,
-    edit,
+    edit: enter,
     close: () => show(null),
     editEntry(id: string, changes: Partial<ReceiptEntry>): void {
       const { entries = {} } = latest.current ?? {};
-      edit({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
+      enter({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
     },
     submit: submitWithPhoto,
     snapAviz,

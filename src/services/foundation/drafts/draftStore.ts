@@ -3,6 +3,9 @@ import { createKeyedChain } from '@/utils/async';
 
 const MOST_CHARACTERS = 32_768;
 
+/** One without any content leaves nothing behind. */
+const store = (key: string, text: string) => (text === '{}' ? keyValue.removeItem(key) : keyValue.setItem(key, text));
+
 export interface DraftKind<Scope, Draft> {
   /** Begins the codes of its failures. */
   code: string;
@@ -39,7 +42,7 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     return inTurn(key, async () => {
       const stored = await read(scope);
       const next = nextOf(stored);
-      if (next !== stored) await keyValue.setItem(key, textOf(scope, next));
+      if (next !== stored) await store(key, textOf(scope, next));
       return next;
     });
   }
@@ -55,7 +58,7 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     async save(scope: Scope, draft: Draft): Promise<void> {
       const key = kind.keyOf(scope);
       const text = textOf(scope, draft);
-      await inTurn(key, () => keyValue.setItem(key, text));
+      await inTurn(key, () => store(key, text));
     },
 
     /** Empties the draft that was sent under this id, and no other. */

@@ -1,0 +1,26 @@
+import { useEffect, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
+import { isCompleteOwner } from '@/store/authStore';
+import { useSessionOwner } from './useSessionOwner';
+
+export function useEnteredDraft<Value>(form: string, subject: string | null): EnteredDraft<Value> {
+  const { companyId, workerId } = useSessionOwner();
+  const draft = useMemo(() => {
+    const owner = { companyId, workerId };
+    return EnteredDraft.of<Value>(subject !== null && isCompleteOwner(owner) ? { ...owner, form, subject } : null);
+  }, [companyId, workerId, form, subject]);
+  useEffect(() => draft.use(), [draft]);
+  return draft;
+}
+
+/**
+ * As `useState`, for what a worker enters: it is there again when he opens the same form of the same subject, also after
+ * Android has ended the application. Setting it back to what the form begins with empties it.
+ */
+export function useEntered<Value>(form: string, subject: string | null, initial: Value) {
+  const draft = useEnteredDraft<Value>(form, subject);
+  const { value = initial } = useStore(draft.store);
+  const set = (next: Value) => draft.set(JSON.stringify(next) === JSON.stringify(initial) ? undefined : next);
+  return [value, set] as const;
+}

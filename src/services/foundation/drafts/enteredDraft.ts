@@ -1,0 +1,80 @@
+import { createStore } from 'zustand/vanilla';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { isRecord } from '@/utils/plainData';
+import { createDraftStore } from './draftStore';
+
+export interface EnteredScope extends CompleteSessionOwner {
+  /** The field or form. */
+  form: string;
+  /** What it is about. */
+  subject: string;
+}
+
+interface Entered<Value> {
+  /** Absent as long as the worker has entered nothing: what he has only looked at is no draft. */
+  value?: Value;
+}
+
+const keyOf = ({ companyId, workerId, form, subject }: EnteredScope) =>
+  `@entered_draft_v1:${[companyId, workerId, form, subject].map(encodeURIComponent).join(':')}`;
+
+/** For forms that need no rules of their own. */
+export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
+  code: 'entered_draft',
+  keyOf,
+  empty: () => ({}),
+  checked(value) {
+    if (!isRecord(value)) throw new Error('entered_draft_unreadable');
+    return value;
+  },
+  idOf: (draft) => JSON.stringify(draft),
+});
+
+const inUse = new Map<string, unknown>();
+
+/** One value while it is in use: on a screen, on a second one, and by what goes on after both were left. */
+export class EnteredDraft<Value> {
+  readonly store = createStore<Entered<Value>>(() => ({}));
+  private users = 0;
+  private isChanged = false;
+  private loading: Promise<void> | null = null;
+
+  private constructor(private readonly scope: EnteredScope | null) {}
+
+  /** Without a scope nothing is stored. */
+  static of<Value>(scope: EnteredScope | null): EnteredDraft<Value> {
+    return ((scope && inUse.get(keyOf(scope))) as EnteredDraft<Value> | null) ?? new EnteredDraft(scope);
+  }
+
+  /** Answers the end of it. */
+  readonly use = (): (() => void) => {
+    const key = this.scope && keyOf(this.scope);
+    this.users += 1;
+    if (key) inUse.set(key, this);
+    void this.load();
+    return () => {
+      this.users -= 1;
+      if (key && this.users === 0) inUse.delete(key);
+    };
+  };
+
+  /** What was entered before is there. Never rejects. */
+  readonly load = (): Promise<void> => {
+    this.loading ??= this.read();
+    return this.loading;
+  };
+
+  /** Undefined empties the form. Each change is shown at once and stored at once. */
+  readonly set = (value: Value | undefined): void => {
+    this.isChanged = true;
+    const entered = value === undefined ? {} : { value };
+    this.store.setState(entered, true);
+    if (this.scope) enteredDrafts.save(this.scope, entered).catch(() => undefined);
+  };
+
+  private async read(): Promise<void> {
+    if (!this.scope) return;
+    const stored = await enteredDrafts.load(this.scope).catch(() => ({}));
+    if (!this.isChanged && 'value' in stored) this.store.setState(stored as Entered<Value>, true);
+  }
+}
