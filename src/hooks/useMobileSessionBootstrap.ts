@@ -25,8 +25,9 @@ import {
   resolveBootstrapSections,
   subscribeBootstrapCache,
 } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
-import { hasUsableSession, isRealWorker, type SignIn } from '@/store/signedIn';
+import { captureSession, hasUsableSession, isRealWorker, type SignIn } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
 import { useOwnQuery, useWorkerQuery } from './useLiveQuery';
 import { useHasToken, useSessionOwner } from './useSessionOwner';
@@ -155,6 +156,7 @@ function useResolvedAnswer(
     if (!resolved) return;
     if (resolved.status === 'ok') rememberBootstrapSections(key, resolved);
     else clearBootstrapCache(key);
+    void takeOfficeAnswer(resolved, captureSession());
   }, [key, resolved]);
 
   if (resolved || !isAsked) return { bootstrap: resolved, error };
@@ -167,11 +169,6 @@ function useProjectScope(worker: SignIn, enabled: boolean, bootstrap: MobileSess
   useEffect(() => {
     if (owner) void manualAttendanceScopeCache.hydrate();
   }, [owner]);
-  useEffect(() => {
-    manualAttendanceScopeCache.observe(owner, bootstrap).catch(() => {
-      console.warn('[ManualAttendanceScope] Could not persist the latest assignment');
-    });
-  }, [owner, bootstrap]);
 
   const { subscribe, revision } = manualAttendanceScopeCache;
   const present = useSyncExternalStore(subscribe, revision, revision);
@@ -192,14 +189,13 @@ function useSections(isAsked: boolean, hasToken: boolean, workerId: string | nul
   const tasks = useOwnQuery<BootstrapTask[]>(...ask('tasks')).answer;
   const recentEntries = useOwnQuery<ServerTimeEntry[]>(...ask('recentEntries')).answer;
   const awaited = [questions.dashboardStats[1] && dashboardStats, todayEntry, projects, tasks, recentEntries];
-  return {
-    dashboardStats,
-    todayEntry,
-    projects,
-    tasks,
-    recentEntries,
-    isLoading: isAsked && awaited.includes(undefined),
-  };
+  const isLoading = isAsked && awaited.includes(undefined);
+  useEffect(() => {
+    if (!isAsked || isLoading) return;
+    const answer = { dashboardStats, todayEntry, projects: { rows: projects }, recentEntries: { rows: recentEntries } };
+    void takeOfficeAnswer({ status: 'ok', ...answer }, captureSession());
+  }, [isAsked, isLoading, dashboardStats, todayEntry, projects, recentEntries]);
+  return { dashboardStats, todayEntry, projects, tasks, recentEntries, isLoading };
 }
 
 /** The same list as long as its rows stay, so that nothing is drawn again for it. */

@@ -1,64 +1,33 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { DEMONSTRATION } from '@simulator/backend';
 import { readLedger } from '@simulator/panel/ledger';
-import type { PhoneControl } from '@simulator/phone';
-import { createPhoneServer, type PhoneServer } from '@simulator/phone/server';
 import { loseEverySecondReceipt } from '@simulator/testing/lostReceipts';
-import { BACKEND_PORT } from '@/services/offlineSync/testing/backendAddress';
+import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
 const { ion: workerId } = DEMONSTRATION.workers;
 
 let folder: string;
-let server: PhoneServer;
-let phone: PhoneControl;
-let backend: Backend;
+let phone: PhoneInPocket['phone'];
+let backend: PhoneInPocket['backend'];
 let shiftStart: number;
+let pocket: PhoneInPocket;
+const arrive = () => pocket.arrive();
+const leave = () => pocket.leave();
 
-/** A worker who has signed in, let his site be watched, and put the phone away at the beginning of a shift. */
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'attendance-road-'));
-  server = await createPhoneServer({
-    folder: join(folder, 'phone'),
-    headlessApplication: './src/startup/attendanceRoad.scenario',
-  });
-  phone = server.phone.control;
-  backend = await createBackend({ folder: join(folder, 'backend'), clock: phone.time, port: BACKEND_PORT });
-  server.phone.onTimeMoved(backend.timeMoved);
-  for (const name of ['locationForeground', 'locationBackground', 'notifications'] as const) {
-    phone.permissions.set(name, 'granted');
-  }
-  leave();
-  // Until then nothing is to happen on the phone.
-  phone.attendanceCore.setInstalled(false);
-  shiftStart = backend.controls.nextShift({ workerId })!;
-  await phone.time.advance(shiftStart - phone.time.now());
-  phone.attendanceCore.setInstalled(true);
-  await phone.application.wake('BeginWork', { link: backend.controls.createSignInLink({ workerId }) });
-  await phone.application.kill();
+  pocket = await putPhoneIntoPocket();
+  ({ folder, phone, backend, shiftStart } = pocket);
 });
-afterEach(async () => {
-  await server.close();
-  await backend.close();
-  rmSync(folder, { recursive: true });
-});
+afterEach(() => pocket.close());
 
 interface Visit {
   checkIn: number;
   checkOut: number;
   hoursWorked: number;
 }
-
-function arrive(): void {
-  const { location } = backend.controls.listProjects().find(({ _id }) => _id === DEMONSTRATION.sites.aviatiei)!;
-  phone.position.place({ latitude: location.lat, longitude: location.lng });
-}
-
-const leave = () => phone.position.place(FAR_AWAY);
 
 /** The visit that has just ended, as the phone's core saw it. */
 async function lastVisit(): Promise<Visit> {

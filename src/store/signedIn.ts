@@ -102,3 +102,10 @@ export function maySend(owner: SessionOwner | null | undefined, { evenWhenEnded 
   const session = useAuthStore.getState();
   return session.upgradeRequired !== true && (evenWhenEnded || hasUsableSession(session)) && isSignedIn(owner);
 }
+
+/** What he has said about automatic attendance. A process without screens has not read that yet. */
+export async function knownTrackingConsent(): Promise<boolean | null> {
+  const { trackingConsentAccepted, loadTrackingConsent } = useAuthStore.getState();
+  if (trackingConsentAccepted === null) await loadTrackingConsent();
+  return useAuthStore.getState().trackingConsentAccepted;
+}

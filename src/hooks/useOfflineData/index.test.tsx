@@ -6,7 +6,9 @@ import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { registerFieldActionQueue } from '@/services/fieldWork/workerDailyLogs';
 import { convex } from '@/services/foundation/convex';
-import { geofencedScopeKey } from '@/services/sites/offlineProjects';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { geofencedScopeKey, keepOfficeSites } from '@/services/sites/offlineProjects';
+import { replaceOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaToday } from '@/utils/dayChange';
 import { useOfflineDailyLogs, useOfflineProjects, useOfflineTimeEntries } from './index';
@@ -42,6 +44,8 @@ beforeAll(async () => {
   jest.spyOn(console, 'log').mockImplementation();
   await sessionStoreStarted();
   await offlineDb.initialize();
+  replaceOfflineSyncPartners({ offlineDb });
+  replaceOfficeFollowers({ projects: keepOfficeSites });
   jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
     localQueryResult: () => answers[name] as never,
     onUpdate: (listener) => {

@@ -40,20 +40,8 @@ export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {
   const convexProjects = useMemo(() => ofCompany(served.projects, companyId), [served.projects, companyId]);
   const geofences = useMemo(() => ofCompany(served.geofences, companyId), [served.geofences, companyId]);
 
-  useEffect(() => (enabled ? kept.show(companyId) : kept.hide()), [kept, enabled, companyId]);
   const scopeKey = hasToken ? geofencedScopeKey(workerId) : null;
-  useEffect(() => void kept.readScope(scopeKey), [kept, scopeKey]);
-  useEffect(() => {
-    if (!companyId || !convexProjects?.length) return;
-    let isShown = true;
-    void kept.keep(companyId, convexProjects, () => isShown);
-    return () => {
-      isShown = false;
-    };
-  }, [kept, companyId, convexProjects]);
-  useEffect(() => {
-    if (scopeKey && geofences) void kept.keepScope(scopeKey, geofences);
-  }, [kept, scopeKey, geofences]);
+  useEffect(() => (enabled ? kept.show(companyId, scopeKey) : kept.hide()), [kept, enabled, companyId, scopeKey]);
 
   const geofencedProjects = useMemo(
     () =>

@@ -7,6 +7,7 @@ import { press, showSignedIn } from '@/components/testing';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { convex } from '@/services/foundation/convex';
+import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { phoneRow } from '@/services/hours/testing';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { notificationFeed } from '@/services/notifications/feed';
@@ -14,6 +15,7 @@ import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { replaceOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { HomeScreen } from './HomeScreen';
@@ -59,6 +61,7 @@ const ledger = {
   getOpenEntryForWorker: jest.fn(),
 };
 
+beforeAll(() => replaceOfficeFollowers({ home: keepHomeDashboard }));
 beforeEach(() => {
   [now, isServerHeard] = [NOON, true];
   clearBootstrapCache();

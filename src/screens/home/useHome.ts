@@ -7,7 +7,7 @@ import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntr
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
-import { deriveHomeWeek, todayOfDashboard } from '@/services/hours/homeDashboard';
+import { deriveHomeWeek, HOME_ENTRY_LIMIT, todayOfDashboard } from '@/services/hours/homeDashboard';
 import { useAuthStore } from '@/store/authStore';
 import { isRealWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
@@ -30,7 +30,7 @@ export function useHome() {
   const isWorker = isRealWorker(owner.workerId);
   const server = useMobileSessionBootstrap({
     enabled: isFocused && isWorker,
-    recentEntryLimit: 14,
+    recentEntryLimit: HOME_ENTRY_LIMIT,
     projectLimit: 50,
   });
   const { dashboard, isRemembered } = useHomeDashboard(owner, server);

@@ -1,12 +1,10 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
 import type { MobileSessionBootstrapResult } from '@/hooks/useMobileSessionBootstrap';
 import {
   getHomeDashboardCacheKey,
   type HomeDashboardSnapshot,
   readHomeDashboard,
-  signatureOfDashboard,
-  writeHomeDashboard,
 } from '@/services/hours/homeDashboard';
 import { officeTime } from '@/utils/time';
 
@@ -38,16 +36,8 @@ export function useHomeDashboard(
   const stored = useOwnedRead(getHomeDashboardCacheKey(companyId, workerId), () =>
     readHomeDashboard(companyId, workerId),
   );
-  const [written, setWritten] = useState<HomeDashboardSnapshot | null>(null);
-  const writtenSignature = useRef<string | null>(null);
-  useEffect(() => {
-    const signature = answer && signatureOfDashboard(answer);
-    if (!answer || signature === writtenSignature.current) return;
-    writtenSignature.current = signature;
-    setWritten(answer);
-    void writeHomeDashboard(answer);
-  }, [answer]);
-
-  const remembered = written ?? stored;
+  const [latest, setLatest] = useState(answer);
+  if (answer && answer !== latest) setLatest(answer);
+  const remembered = latest ?? stored;
   return { dashboard: answer ?? remembered, isRemembered: !answer && remembered !== null };
 }

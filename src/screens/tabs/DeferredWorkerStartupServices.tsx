@@ -1,11 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useMapOfflineSync } from '@/hooks/sites/useMapOfflineSync';
-import { useAttendanceStart } from '@/hooks/useAttendanceStart';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useScheduleAutoTracking } from '@/hooks/useScheduleAutoTracking';
 import { useSeamlessTracking } from '@/hooks/useSeamlessTracking';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { syncScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { useAuthStore } from '@/store/authStore';
 import { timers } from '@/utils/time';
@@ -16,20 +13,8 @@ const DELAY_MS = 8000;
 export function DeferredWorkerStartupServices() {
   useSeamlessTracking();
   useScheduleAutoTracking();
-  useScheduleAlarms();
   useMapOfflineSync();
   return null;
-}
-
-/** Whoever signs out takes the alarms along, whatever this component still hears. */
-function useScheduleAlarms(): void {
-  const { status, schedule } = useMobileSessionBootstrap({ recentEntryLimit: 5, projectLimit: 10 });
-  const startsAlone = useAttendanceStart() === 'alone';
-  useEffect(() => {
-    if (status !== 'loading' && useAuthStore.getState().isAuthenticated) {
-      void syncScheduleAlarms(schedule, startsAlone);
-    }
-  }, [status, schedule, startsAlone]);
 }
 
 /** Whether it is time for it: not before the first screen has had the phone to itself. */

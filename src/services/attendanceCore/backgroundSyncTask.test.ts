@@ -4,14 +4,10 @@ import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { withNativeAttendance, work } from '@/services/offlineSync/nativeRoad/testing';
 import { type NativeMaterializationResult, offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { runAttendanceCoreSyncHeadlessTask } from './backgroundSyncTask';
-import * as siteRefresh from './headlessSiteRefresh';
 import { replaceAttendanceCorePartners } from './partners';
 import { onBoard } from './testing';
 
-jest.mock('./headlessSiteRefresh', () => ({ refreshSiteSnapshotHeadless: jest.fn() }));
-
 const current = withNativeAttendance();
-const refreshSites = jest.mocked(siteRefresh.refreshSiteSnapshotHeadless);
 const completeBackgroundSyncRun = jest.fn();
 const run = () => runAttendanceCoreSyncHeadlessTask({ workId: 'run-1' });
 const report = (errorMessage: string | null) => [
@@ -48,78 +44,56 @@ const original = { ...offlineSyncService };
 
 beforeEach(() => {
   Object.assign(offlineSyncService, original);
-  for (const mock of [refreshSites, completeBackgroundSyncRun]) mock.mockReset();
-  refreshSites.mockRejectedValue(new Error('no sites'));
+  completeBackgroundSyncRun.mockReset();
   onBoard.replaced = { completeBackgroundSyncRun };
   jest.spyOn(console, 'error').mockImplementation();
 });
 
 const row = (errorMessage: string | null) => ({ pushed: false, errorCode: null, errorMessage }) as never;
 
-test.each<[string, Parameters<typeof useEngine>[0], string | null, { syncs: number; refreshes: number }]>([
-  ['all is sent', {}, null, { syncs: 1, refreshes: 1 }],
-  ['critical work is left', { left: 1 }, 'critical_attendance_backlog_remaining', { syncs: 1, refreshes: 1 }],
-  ['the count makes no sense', { left: Number.NaN }, null, { syncs: 1, refreshes: 1 }],
-  ['the open application has just sent all', { isUpToDate: true }, null, { syncs: 0, refreshes: 1 }],
-  ['new attendance right after a pass', { isUpToDate: true, native: COMMITTED }, null, { syncs: 1, refreshes: 1 }],
-  ['offline with nothing new', { isOnline: false }, null, { syncs: 0, refreshes: 0 }],
-  [
-    'offline with new attendance',
-    { isOnline: false, native: COMMITTED },
-    'offline_after_native_materialization',
-    { syncs: 0, refreshes: 0 },
-  ],
-  [
-    'a sync that fails',
-    { sync: refused('No internet connection') },
-    'No internet connection',
-    { syncs: 1, refreshes: 0 },
-  ],
-  ['a sync that fails without a word', { sync: refused('') }, 'background_sync_failed', { syncs: 1, refreshes: 0 }],
-  ['another sync at work', { sync: refused('Sync already in progress') }, null, { syncs: 1, refreshes: 0 }],
+test.each<[string, Parameters<typeof useEngine>[0], string | null, number]>([
+  ['all is sent', {}, null, 1],
+  ['critical work is left', { left: 1 }, 'critical_attendance_backlog_remaining', 1],
+  ['the count makes no sense', { left: Number.NaN }, null, 1],
+  ['the open application has just sent all', { isUpToDate: true }, null, 0],
+  ['new attendance right after a pass', { isUpToDate: true, native: COMMITTED }, null, 1],
+  ['offline with nothing new', { isOnline: false }, null, 0],
+  ['offline with new attendance', { isOnline: false, native: COMMITTED }, 'offline_after_native_materialization', 0],
+  ['a sync that fails', { sync: refused('No internet connection') }, 'No internet connection', 1],
+  ['a sync that fails without a word', { sync: refused('') }, 'background_sync_failed', 1],
+  ['another sync at work', { sync: refused('Sync already in progress') }, null, 1],
   [
     'another sync at work that may not know the new attendance',
     { sync: refused('Sync already in progress'), native: COMMITTED },
     'Sync already in progress',
-    { syncs: 1, refreshes: 0 },
+    1,
   ],
-  [
-    'a native row that cannot be recorded',
-    { native: { ...COMMITTED, errors: ['first', 'second'] } },
-    'first',
-    { syncs: 1, refreshes: 0 },
-  ],
+  ['a native row that cannot be recorded', { native: { ...COMMITTED, errors: ['first', 'second'] } }, 'first', 1],
   [
     'a native row that has to wait',
     { native: { ...NOTHING_TO_COMMIT, rowResults: [row(null), row('not yet')] } },
     'not yet',
-    { syncs: 1, refreshes: 0 },
+    1,
   ],
   [
     'a native row that has to wait, offline',
     { native: { ...NOTHING_TO_COMMIT, rowResults: [row('not yet')] }, isOnline: false },
     'not yet',
-    { syncs: 0, refreshes: 0 },
+    0,
   ],
-  [
-    'a scan of the start at work, offline',
-    { native: DEFERRED, isOnline: false },
-    'deferred_to_startup_recovery',
-    { syncs: 0, refreshes: 0 },
-  ],
-  ['a scan of the start at work, online', { native: DEFERRED }, null, { syncs: 1, refreshes: 0 }],
+  ['a scan of the start at work, offline', { native: DEFERRED, isOnline: false }, 'deferred_to_startup_recovery', 0],
+  ['a scan of the start at work, online', { native: DEFERRED }, null, 1],
   [
     'a scan of the start at work and a sync that fails without a word',
     { native: DEFERRED, sync: refused('') },
     'deferred_to_startup_recovery',
-    { syncs: 1, refreshes: 0 },
+    1,
   ],
-])('%s', async (_, answers, errorMessage, { syncs, refreshes }) => {
+])('%s', async (_, answers, errorMessage, syncs) => {
   const engine = useEngine(answers);
   await run();
   expect(completeBackgroundSyncRun.mock.calls).toEqual(report(errorMessage));
   expect(engine.sync).toHaveBeenCalledTimes(syncs);
-  expect(refreshSites).toHaveBeenCalledTimes(refreshes);
 });
 
 test('a run that breaks off tells the core and the phone, without the secrets of the failure', async () => {

@@ -138,7 +138,6 @@ async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
     const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted;
     return isLeftToOther ? null : { message };
   }
-  await refreshWorkSites().catch(() => undefined);
   return null;
 }
 
@@ -146,11 +145,6 @@ function findNativeObstacle({ errors, rowResults }: NativeMaterializationResult)
   if (errors.length > 0) return { message: errors[0] || 'native_materialization_failed' };
   const refused = rowResults.find((row) => !row.pushed && (row.errorCode || row.errorMessage));
   return refused ? { message: refused.errorCode || refused.errorMessage } : null;
-}
-
-async function refreshWorkSites(): Promise<void> {
-  const { refreshSiteSnapshotHeadless } = require('./headlessSiteRefresh') as typeof import('./headlessSiteRefresh');
-  await refreshSiteSnapshotHeadless();
 }
 
 async function reportPendingWork(workId: string, engine: SyncEngine): Promise<void> {

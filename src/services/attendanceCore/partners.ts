@@ -3,10 +3,7 @@ import { PartnerRegistry } from '@/utils/partners';
 
 /** What the bridge leans on, handed over at the start of the application. */
 interface AttendanceCorePartners {
-  pontajModeService: Pick<
-    PontajModeService,
-    'getConfig' | 'onConfigChange' | 'ensureCapturePrivacyDay' | 'dutyStopUnder'
-  >;
+  pontajModeService: Pick<PontajModeService, 'getConfig' | 'onConfigChange' | 'ensureCapturePrivacyDay'>;
   /** Only an iPhone ever asks for it. */
   loadIOSLocalRecovery(): Promise<typeof import('./iosLocalRecovery')>;
   handleMobileAgentRelease1Wake(): Promise<unknown>;

@@ -48,10 +48,6 @@ export class ModeServiceInMemory {
     for (const listener of [...this.listeners]) listener();
   }
 
-  async dutyStopUnder(): Promise<PontajConfig['privacyDutyStop']> {
-    return this.config.privacyDutyStop;
-  }
-
   onConfigChange(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

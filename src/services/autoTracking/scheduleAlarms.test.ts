@@ -1,13 +1,14 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { useAuthStore } from '@/store/authStore';
 import { getNotifications } from '@/utils/notifications';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import {
-  dismissPastScheduleAlarms,
   planScheduleAlarms,
   SCHEDULE_ALARMS_TOGGLE_KEY,
   syncScheduleAlarms,
+  tidyScheduleAlarms,
 } from './scheduleAlarms';
 
 const WEEKDAYS: WorkerSchedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00', projectName: 'Bloc A' };
@@ -45,7 +46,7 @@ test('a worker who checks in by hand is told to, also when that is decided after
   await syncScheduleAlarms(null);
 });
 
-test('what was told of tomorrow goes when the day comes', async () => {
+test('what was told of tomorrow goes when the day comes, and with whoever is no longer signed in', async () => {
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('background');
   const shown = () => phone.notifications.state().shown.map(({ identifier }) => identifier);
@@ -55,8 +56,13 @@ test('what was told of tomorrow goes when the day comes', async () => {
   for (const identifier of [...days, 'other']) {
     await getNotifications()!.post({ identifier, content, trigger: { type: 'now' } });
   }
-  await dismissPastScheduleAlarms();
+  useAuthStore.setState({ isAuthenticated: true });
+  await tidyScheduleAlarms();
   expect(shown()).toEqual([days[2], 'other']);
+  await syncScheduleAlarms({ ...WEEKDAYS, fixedDays: [3] }, false);
+  useAuthStore.setState({ isAuthenticated: false });
+  await tidyScheduleAlarms();
+  expect([shown(), scheduled()]).toEqual([['other'], []]);
 });
 
 test('a day without a time or a place is told without them, and one beyond two weeks not yet', () => {

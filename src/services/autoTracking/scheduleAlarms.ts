@@ -1,4 +1,9 @@
 import { keyValue } from '#platform/keyValue';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { useAuthStore } from '@/store/authStore';
+import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -71,6 +76,17 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
+/** Who has to check in by hand must not read that the phone does it. */
+export async function followPlanWithAlarms(
+  { schedule }: MobileSessionBootstrap,
+  session: CapturedSession,
+): Promise<void> {
+  const isAccepted = await knownTrackingConsent();
+  // Whoever signs out takes them along.
+  if (!session.isCurrent()) return;
+  await syncScheduleAlarms(schedule, resolveAttendanceStart(pontajModeService.getConfig(), isAccepted) === 'alone');
+}
+
 /**
  * With whatever else has rung for the last worker's shifts: the next one on this phone would go where and when it says.
  * Never rejects.
@@ -80,8 +96,12 @@ export async function removeScheduleAlarms(): Promise<void> {
   await dismissRung((id) => [ID_PREFIX, SHIFT_NOTICE_PREFIX].some((prefix) => id.startsWith(prefix)));
 }
 
-/** Left on the phone, "tomorrow you work" would send him there on the day after. Never rejects. */
-export function dismissPastScheduleAlarms(): Promise<void> {
+/**
+ * Left on the phone, "tomorrow you work" would send him there on the day after, and whoever has left the firm on the next.
+ * Never rejects.
+ */
+export function tidyScheduleAlarms(): Promise<void> {
+  if (!useAuthStore.getState().isAuthenticated) return removeScheduleAlarms();
   const lastPast = ID_PREFIX + toRomaniaDateKey(officeTime.now());
   return dismissRung((id) => id.startsWith(ID_PREFIX) && id <= lastPast);
 }

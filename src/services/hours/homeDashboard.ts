@@ -1,11 +1,22 @@
 import { keyValue } from '#platform/keyValue';
-import type { DashboardStats, PayrollSection, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import type {
+  DashboardStats,
+  MobileSessionBootstrap,
+  PayrollSection,
+  ServerTimeEntry,
+} from '@/services/workerSession/mobileSessionBootstrap';
+import type { SessionOwner } from '@/store/authStore';
+import { attempt } from '@/utils/attempt';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { deriveWeekStats, payrollDaysToServerDailyHours, type WeekStats } from '@/utils/workerWeekStats';
 import { withoutShadowed } from './entryStatus';
 import { mergeLocalEntries } from './timeEntryDisplay';
+
+/** So many visits home needs of the latest. */
+export const HOME_ENTRY_LIMIT = 14;
 
 /** The server's last answer for one worker, kept so that the home screen has something to show without a network. */
 export interface HomeDashboardSnapshot {
@@ -29,31 +40,48 @@ export function getHomeDashboardCacheKey(companyId: Id, workerId: Id): string | 
 const recordOrNull = <Value>(value: unknown) => (isRecord(value) ? (value as Value) : null);
 
 /** Null for whatever is unreadable, damaged or somebody else's. */
-export async function readHomeDashboard(companyId: Id, workerId: Id): Promise<HomeDashboardSnapshot | null> {
-  const key = getHomeDashboardCacheKey(companyId, workerId);
-  if (!key) return null;
-  try {
-    const stored: unknown = JSON.parse((await keyValue.getItem(key)) ?? 'null');
-    if (!isRecord(stored) || !isRecord(stored.myStats)) return null;
-    if (stored.companyId !== companyId || stored.workerId !== workerId) return null;
-    return {
-      companyId: companyId!,
-      workerId: workerId!,
-      myStats: stored.myStats,
-      todayEntry: recordOrNull(stored.todayEntry),
-      myTimeEntries: recordsOf(stored.myTimeEntries) as ServerTimeEntry[],
-      payroll: recordOrNull(stored.payroll),
-      schedule: recordOrNull(stored.schedule),
-      savedAt: finiteOrNull(stored.savedAt) ?? 0,
-    };
-  } catch {
-    return null;
-  }
+function decode(text: string | null, companyId: string, workerId: string): HomeDashboardSnapshot | null {
+  const stored: unknown = attempt(() => JSON.parse(text ?? 'null'));
+  if (!isRecord(stored) || !isRecord(stored.myStats)) return null;
+  if (stored.companyId !== companyId || stored.workerId !== workerId) return null;
+  return {
+    companyId,
+    workerId,
+    myStats: stored.myStats,
+    todayEntry: recordOrNull(stored.todayEntry),
+    myTimeEntries: recordsOf(stored.myTimeEntries) as ServerTimeEntry[],
+    payroll: recordOrNull(stored.payroll),
+    schedule: recordOrNull(stored.schedule),
+    savedAt: finiteOrNull(stored.savedAt) ?? 0,
+  };
 }
 
-export async function writeHomeDashboard(snapshot: HomeDashboardSnapshot): Promise<void> {
-  const key = getHomeDashboardCacheKey(snapshot.companyId, snapshot.workerId);
-  if (key) await keyValue.setItem(key, JSON.stringify(snapshot)).catch(() => undefined);
+export async function readHomeDashboard(companyId: Id, workerId: Id): Promise<HomeDashboardSnapshot | null> {
+  const key = getHomeDashboardCacheKey(companyId, workerId);
+  return key === null ? null : decode(await keyValue.getItem(key).catch(() => null), companyId!, workerId!);
+}
+
+/** For the time without a network. */
+export async function keepHomeDashboard(answer: MobileSessionBootstrap, { companyId, workerId }: SessionOwner) {
+  const { dashboardStats, todayEntry, recentEntries, payroll, schedule } = answer;
+  const key = getHomeDashboardCacheKey(companyId, workerId);
+  if (!key || !dashboardStats) return;
+  const snapshot: HomeDashboardSnapshot = {
+    companyId: companyId!,
+    workerId: workerId!,
+    myStats: dashboardStats,
+    todayEntry: todayEntry ?? null,
+    myTimeEntries: recentEntries?.rows?.slice(0, HOME_ENTRY_LIMIT) ?? [],
+    payroll: payroll ?? null,
+    schedule: schedule ?? null,
+    savedAt: answer.generatedAt ?? officeTime.now(),
+  };
+  const text = JSON.stringify(snapshot);
+  const signature = signatureOfDashboard(JSON.parse(text));
+  await keyValue.update(key, (stored) => {
+    const known = decode(stored, companyId!, workerId!);
+    return known && signatureOfDashboard(known) === signature ? stored : text;
+  });
 }
 
 /** Alike for two answers of one day that say the same. */

@@ -21,7 +21,6 @@ export interface OfflineSyncPartners {
   mobileConfigService: { getConfigValue(name: 'syncIntervalMs'): unknown };
   pontajModeService: {
     initialize(workerId: string): Promise<void>;
-    applyServerPayload(answer: unknown): Promise<boolean>;
     refreshConfig(): Promise<void>;
     retryIosTimeCalibrationAfterSync(): Promise<void>;
   };

@@ -2,6 +2,8 @@ import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { toStoredProject } from '@/services/offlineSync/pull/projects';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import {
   filterAttendanceGeofences,
@@ -10,7 +12,7 @@ import {
   type ProjectRecord,
   selectScopedAttendanceGeofences,
 } from './attendanceGeofences';
-import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from './offlineProjects';
+import { geofencedScopeKey, keepOfficeSites, OfflineProjects, selectGeofencedProjects } from './offlineProjects';
 
 const place = { lat: 44.4, lng: 26.1 };
 const project = (id: string, changes: Partial<BootstrapProject> = {}): BootstrapProject => ({
@@ -23,19 +25,14 @@ const project = (id: string, changes: Partial<BootstrapProject> = {}): Bootstrap
 });
 beforeAll(async () => {
   jest.spyOn(console, 'log').mockImplementation();
+  replaceOfflineSyncPartners({ offlineDb });
   await offlineDb.initialize();
 });
 afterAll(() => offlineV2SqliteClient.destroy());
 
-const read = jest.spyOn(offlineDb, 'getProjects');
-beforeEach(() => read.mockClear());
-
-/** So many lists have read what the phone keeps, and show it. */
-async function haveRead(lists: number): Promise<void> {
-  await until(() => expect(read).toHaveBeenCalledTimes(lists));
-  await Promise.all(read.mock.results.map(({ value }) => value));
-  await new Promise(setImmediate);
-}
+const ana = { companyId: 'firma', workerId: 'ana' };
+const keep = (...rows: BootstrapProject[]) =>
+  keepOfficeSites({ status: 'ok', projects: { rows, authoritativeForPrune: true } }, ana);
 
 test.each<[ProjectRecord | null, boolean, boolean]>([
   [null, false, false],
@@ -49,58 +46,53 @@ test.each<[ProjectRecord | null, boolean, boolean]>([
   expect(filterAttendanceGeofences([record!])).toHaveLength(isEnabled && isLocated ? 1 : 0);
 });
 
+const idsOf = (records: ProjectRecord[]) => records.map((one) => ('convex_id' in one ? one.convex_id : one.name));
+
 test('without a network, attendance is watched where it last was, with one, where the server says', async () => {
-  const key = geofencedScopeKey('ana');
   const kept = new OfflineProjects();
-  const stop = kept.show('firma');
-  await haveRead(1);
-  await kept.keep('firma', [project('a'), project('b'), project('c', { geofenceEnabled: false })], () => true);
-  await kept.keepScope(key, [project('a'), project('c')]);
+  const stop = kept.show('firma', geofencedScopeKey('ana'));
+  const watched = (live: BootstrapProject[] | null = null) =>
+    idsOf(selectGeofencedProjects({ live, ...kept.store.getState() }));
+  await keep(project('a'), project('c', { geofenceEnabled: false }), project('d', { companyId: 'alta' }));
+  await until(() => expect(watched()).toEqual(['a']));
+  expect(watched([project('z')])).toEqual(['z']);
 
-  const restarted = new OfflineProjects();
-  const stopRestarted = restarted.show('firma');
-  await restarted.readScope(key);
-  await haveRead(2);
-  const { projects, scopeIds } = restarted.store.getState();
-  const idsOf = (records: ProjectRecord[]) => records.map((one) => ('convex_id' in one ? one.convex_id : one.name));
-  expect(idsOf(selectGeofencedProjects({ live: null, projects, scopeIds }))).toEqual(['a']);
-  expect(selectGeofencedProjects({ live: null, projects, scopeIds: [] })).toEqual([]);
-  expect(idsOf(selectGeofencedProjects({ live: null, projects, scopeIds: null }))).toEqual(['a', 'b']);
-  expect(idsOf(selectGeofencedProjects({ live: [project('z')], projects, scopeIds }))).toEqual(['z']);
-  expect(selectScopedAttendanceGeofences(projects, null)).toEqual([]);
-
-  await kept.keepScope(key, []);
-  expect(await keyValue.getItem(key)).toBe('[]');
+  // Nowhere any more, as the office says itself.
+  await keep();
+  await until(() => expect(kept.store.getState()).toEqual({ projects: [], scopeIds: [] }));
   stop();
-  stopRestarted();
+});
+
+test('a phone that knows of no scope watches wherever a project has its geofence on', async () => {
+  const projects = [project('a'), project('b', { geofenceEnabled: false })].map(toStoredProject);
+  expect(idsOf(selectGeofencedProjects({ live: null, projects, scopeIds: null }))).toEqual(['a']);
+  expect(selectScopedAttendanceGeofences(projects, null)).toEqual([]);
 });
 
 test('another company sees nothing of the last one, however late its answers come', async () => {
   const kept = new OfflineProjects();
-  const stop = kept.show('firma');
-  await kept.keep('firma', [project('a')], () => true);
-  await haveRead(1);
+  const stop = kept.show('firma', null);
+  await keep(project('a'));
+  await until(() => expect(kept.store.getState().projects).toHaveLength(1));
   stop();
-  const late = kept.keep('firma', [project('a')], () => true);
-  const stopOther = kept.show('alta');
+  const stopOther = kept.show('alta', null);
   expect(kept.store.getState().projects).toEqual([]);
-  await late;
-  await haveRead(2);
+  await keep(project('b'));
   expect(kept.store.getState().projects).toEqual([]);
   stopOther();
 });
 
 test('storage that fails is no reason to show nothing', async () => {
   jest.spyOn(console, 'error').mockImplementation();
+  await keep(project('a'));
   const kept = new OfflineProjects();
-  const stop = kept.show('firma');
-  await kept.keep('firma', [project('a')], () => true);
-  const shown = kept.store.getState().projects;
-  jest.spyOn(offlineDb, 'bulkUpsertProjects').mockRejectedValueOnce(new Error('disk full'));
-  await kept.keep('firma', [project('b')], () => true);
-  expect(kept.store.getState().projects).toBe(shown);
   await keyValue.setItem('scope', '{');
-  await kept.readScope('scope');
-  expect(kept.store.getState().scopeIds).toBeNull();
+  const stop = kept.show('firma', 'scope');
+  await until(() => expect(kept.store.getState().projects).toHaveLength(1));
+  const shown = kept.store.getState();
+  expect(shown.scopeIds).toBeNull();
+  jest.spyOn(offlineDb, 'bulkUpsertProjects').mockRejectedValueOnce(new Error('disk full'));
+  await expect(keep(project('b'))).rejects.toThrow('disk full');
+  expect(kept.store.getState()).toBe(shown);
   stop();
 });

@@ -1,8 +1,10 @@
 import { createStore } from 'zustand/vanilla';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
-import { toStoredProject } from '@/services/offlineSync/pull/projects';
-import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
+import { keepProjects } from '@/services/offlineSync/pull/projects';
+import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import type { SessionOwner } from '@/store/authStore';
+import { Listeners } from '@/utils/listeners';
 import {
   filterAttendanceGeofences,
   isGeofenceEnabled,
@@ -11,25 +13,34 @@ import {
   selectScopedAttendanceGeofences,
 } from './attendanceGeofences';
 
-const NO_SCOPE = null;
-
 /** Under which the ids are kept of the projects at which a worker's attendance was last watched. */
 export function geofencedScopeKey(workerId: string | null): string {
   return `@offline_geofenced_scope:${workerId ?? 'session'}`;
+}
+
+const changes = new Listeners();
+
+/** Keeps where the office has its worker work, and at which of the projects his attendance is watched: none is an answer, too. */
+export async function keepOfficeSites(answer: MobileSessionBootstrap, worker: SessionOwner): Promise<void> {
+  await keepProjects(answer);
+  const rows = answer.projects?.rows;
+  if (!rows) return;
+  const own = filterAttendanceGeofences(rows.filter(({ companyId }) => companyId === worker.companyId));
+  const text = JSON.stringify(own.map(({ _id }) => _id));
+  await keyValue.update(geofencedScopeKey(worker.workerId), () => text);
+  changes.tell();
 }
 
 /** The projects of a company as the phone keeps them for the time without a network. */
 export class OfflineProjects {
   readonly store = createStore<{ projects: StoredProject[]; scopeIds: string[] | null }>(() => ({
     projects: [],
-    scopeIds: NO_SCOPE,
+    scopeIds: null,
   }));
   private shownCompany: string | null = null;
-  private scopeReading = 0;
-  private writtenScope: string | null = null;
 
-  /** Answers the end, after which a late answer comes to nothing. */
-  show(companyId: string | null): () => void {
+  /** Answers the end, after which a late answer comes to nothing. Without a key for it, there is no scope. */
+  show(companyId: string | null, scopeKey: string | null): () => void {
     let isShown = true;
     if (companyId !== this.shownCompany) {
       this.shownCompany = companyId;
@@ -39,50 +50,20 @@ export class OfflineProjects {
       await offlineDb.initialize();
       if (!companyId) console.warn('[useOfflineProjects] No companyId available - returning empty');
       const projects = companyId ? await offlineDb.getProjects(companyId) : [];
-      if (isShown) this.store.setState({ projects });
+      const scopeIds = scopeKey && (await readIds(scopeKey));
+      if (isShown) this.store.setState({ projects, scopeIds: scopeIds || null });
     };
-    load().catch((error) => console.error('[useOfflineProjects] Error loading local:', error));
+    const show = () => load().catch((error) => console.error('[useOfflineProjects] Error loading local:', error));
+    void show();
+    const stopFollowing = changes.add(show);
     return () => {
       isShown = false;
+      stopFollowing();
     };
   }
 
   hide(): void {
     this.store.setState({ projects: [] });
-  }
-
-  /** Without a key, none. */
-  async readScope(key: string | null): Promise<void> {
-    this.scopeReading += 1;
-    const reading = this.scopeReading;
-    const scopeIds = key && (await readIds(key));
-    if (reading === this.scopeReading) this.store.setState({ scopeIds: scopeIds || NO_SCOPE });
-  }
-
-  /** Keeps what the server sent. */
-  async keep(companyId: string, projects: readonly BootstrapProject[], isShown: () => boolean): Promise<void> {
-    const rows = projects.map((project) => ({
-      ...toStoredProject(project),
-      client_name: project.clientName ?? '',
-      address: project.address ?? '',
-    }));
-    try {
-      await offlineDb.bulkUpsertProjects(rows);
-      if (isShown() && companyId === this.shownCompany) this.store.setState({ projects: rows });
-    } catch (error) {
-      console.error('[useOfflineProjects] Error caching:', error);
-    }
-  }
-
-  /** Remembers at which projects attendance is watched; none is an answer, too. */
-  async keepScope(key: string, geofences: readonly BootstrapProject[]): Promise<void> {
-    const scopeIds = geofences.map(({ _id }) => String(_id ?? '')).filter(Boolean);
-    const signature = `${key}::${scopeIds.join('|')}`;
-    if (signature === this.writtenScope) return;
-    this.writtenScope = signature;
-    this.scopeReading += 1;
-    this.store.setState({ scopeIds });
-    await keyValue.setItem(key, JSON.stringify(scopeIds)).catch(() => undefined);
   }
 }
 

@@ -1,7 +1,7 @@
 import { keepCoreInDisplayLanguage } from '@/services/attendanceCore/displayLanguage';
 import { registerAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { dismissPastScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { tidyScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
@@ -13,7 +13,7 @@ export function connectAttendanceCore(): void {
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
     followUpInBackground: () =>
-      Promise.all([planDutyRemindersInBackground(), dismissPastScheduleAlarms(), seamlessTracking.finishDisabling()]),
+      Promise.all([planDutyRemindersInBackground(), tidyScheduleAlarms(), seamlessTracking.finishDisabling()]),
   }));
   keepCoreInDisplayLanguage();
 }

@@ -3,15 +3,21 @@ import { findOfflineV2Store } from '@/database/findLedger';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { masterTrackingService } from '@/services/activity/masterTrackingService';
 import { activityRecognitionCoreService } from '@/services/activityRecognitionCore/activityRecognitionCoreService';
+import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { followOfficeWhenClosed } from '@/services/autoTracking/controller';
+import { followPlanWithAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { notificationFeed } from '@/services/notifications';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { attendanceRecoveryService } from '@/services/recovery';
+import { keepOfficeSites } from '@/services/sites/offlineProjects';
+import { registerOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { readWaitingAttendance } from '@/services/workerSession/waitingAttendance';
 import { registerSessionPartners } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
-import { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
+import { resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
 
 export function connectWorkerSession(): void {
   registerSessionPartners(() => ({
@@ -29,6 +35,17 @@ export function connectWorkerSession(): void {
       clearAll: notificationFeed.clearAll,
       refresh: () => useNotificationStore.getState().refresh(),
     },
-    workerNotifications: { dismissWorkerFeedNotifications, resetBadgeCount, scheduleTokenExpiryWarning },
+    workerNotifications: { resetBadgeCount, scheduleTokenExpiryWarning },
+  }));
+  registerOfficeFollowers(() => ({
+    configuration: ({ config }) => pontajModeService.applyServerPayload(config),
+    manualScope: async (answer, session) => {
+      await manualAttendanceScopeCache.hydrate();
+      await manualAttendanceScopeCache.observe(session, answer);
+    },
+    projects: keepOfficeSites,
+    core: followOfficeWhenClosed,
+    alarms: followPlanWithAlarms,
+    home: keepHomeDashboard,
   }));
 }

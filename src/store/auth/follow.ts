@@ -7,9 +7,11 @@ import {
   normalizeSessionTokenValue,
   storeCredentials,
 } from './credentials';
+import { takeStep } from './partners';
 import type { ServerAnswer } from './serverRequest';
 import { clearInvalidSessionCredentials, makeWayFor, SIGNED_OUT } from './sessionEnd';
 import {
+  hasLeftFirm,
   LEGACY_LANE,
   readServerErrorCode,
   type SessionVerdict,
@@ -97,6 +99,10 @@ export function createFollow(context: AuthContext): Follow {
     if (shouldPreserveLocalAuthAfterSessionRejection(errorCode)) {
       hold(held, { needsReLogin: true, authValidationStatus: 'needs_relogin' });
       return 'rejected_local_auth_preserved';
+    }
+    // Whoever only has to sign in again is still at work.
+    if (hasLeftFirm(errorCode)) {
+      await takeStep(() => context.partners.find('masterTrackingService')?.destroy({ afterVisit: true }));
     }
     await clearInvalidSessionCredentials(context).catch(() => undefined);
     setState({ ...SIGNED_OUT, needsReLogin: true, isLoading: false });

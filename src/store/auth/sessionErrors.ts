@@ -14,6 +14,10 @@ export const SESSION_SIGN_OUT_ERROR_CODES: readonly string[] = [
   LEGACY_LANE,
 ];
 
+/** Nobody may look any more where he is. */
+export const hasLeftFirm = (errorCode: string | null) =>
+  errorCode === 'worker_inactive' || errorCode === 'worker_not_found';
+
 export function readServerErrorCode(answer: unknown): string | null {
   if (!isRecord(answer)) return null;
   for (const field of ['errorCode', 'code', 'error', 'reason']) {

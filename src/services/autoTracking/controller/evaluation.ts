@@ -1,3 +1,4 @@
+import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
@@ -42,22 +43,20 @@ function describeSchedule(schedule: WorkerSchedule | null | undefined): string {
 }
 
 /** The server issues the same hours again and again. */
-function describeRuntime(runtime: SeamlessRuntimeConfig): string {
-  const { privacyPolicy } = runtime;
+function describeRuntime({ privacyPolicy, privacyDutyStop: _, ...runtime }: SeamlessRuntimeConfig): string {
   return buildStableSnapshotSignature({
     ...runtime,
     privacyPolicy: privacyPolicy && { ...privacyPolicy, issuedAt: 0 },
   });
 }
 
-/** The native core is configured anew when one of these changes, and never otherwise. */
-export function configurationTriggers({ owner, config, bootstrap, runtime, assignment }: Evaluation): unknown[] {
+/** Whom the native core serves, and how the office has him recorded. */
+export function officeTriggers({ owner, config, bootstrap, runtime, assignment }: Evaluation): unknown[] {
   return [
     owner.companyId,
     owner.workerId,
     owner.sessionGeneration,
     owner.hasToken,
-    owner.hasConsent,
     config?.runtimeConfigHydration,
     describeRuntime(runtime),
     buildProjectScopeSignature(assignment.projects),
@@ -65,7 +64,14 @@ export function configurationTriggers({ owner, config, bootstrap, runtime, assig
     assignment.isConfirmedEmpty,
     assignment.isAwaitingCount,
     describeSchedule(bootstrap.schedule),
+    mobileConfigService.getOperationalConfig().maxShiftDurationMs,
   ];
+}
+
+/** The native core is configured anew when one of these changes, and never otherwise. */
+export function configurationTriggers(evaluation: Evaluation): unknown[] {
+  const { owner, runtime } = evaluation;
+  return [...officeTriggers(evaluation), owner.hasConsent, buildStableSnapshotSignature(runtime.privacyDutyStop)];
 }
 
 /** Changes with everything in the attendance mode service from which the native core is configured. */

@@ -17,6 +17,7 @@ import { TrackingStatus } from './status';
 import { cachedSites, SiteMemory } from './storedSites';
 import type { TrackingInputs } from './types';
 
+export { followOfficeWhenClosed } from './closedApplication';
 export { configureNativeCoreAgain } from './initialise';
 export { readTrackingOwner } from './owner';
 export type { SeamlessTrackingView } from './status';

@@ -10,22 +10,16 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { createChain } from '@/utils/async';
 import { type TimerHandle, timers } from '@/utils/time';
 import { withTimeLimit } from '@/utils/timeLimit';
-import { normalizeAutomationLifecycleWithSites } from '../runtimeWorkSites';
 import { canRetainNativeRuntimeDuringHydration } from '../seamlessRuntimeConfig';
 import { type SeamlessTrackingCallbacks, seamlessTracking } from '../seamlessTimeTracking';
 import { type Evaluation, evaluate, nativeRuntimeConfigSignature } from './evaluation';
-import {
-  buildNativeRuntimeConfig,
-  buildNativeSites,
-  type EffectiveMode,
-  isAutomatic,
-  type NativeRuntime,
-} from './nativeConfig';
+import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic, type NativeRuntime } from './nativeConfig';
+import { describeNativeRuntime } from './nativeRuntime';
 import { isSameTrackingOwner, readTrackingOwner } from './owner';
 import type { SiteMemory } from './storedSites';
 import { CORE_TIMING, geofenceCandidatePolicy } from './timing';
+import { toldToCore } from './toldToCore';
 import type { NativeShadow, SeamlessScopeState } from './types';
-import { buildWorkSiteScope } from './workSiteScope';
 
 export interface InitialiserHost {
   /** As of now. */
@@ -45,6 +39,11 @@ const NO_SITES = 'Nu ai locații pentru Orvanta. Anunță administratorul.';
 const inTurn = createChain();
 
 const liveInitialisers = new Set<TrackingInitialiser>();
+
+/** Whether something in this process keeps the native core configured. */
+export function isCoreLookedAfter(): boolean {
+  return liveInitialisers.size > 0;
+}
 
 /** Has the native core told everything anew, where something else has changed what it goes by. */
 export function configureNativeCoreAgain(): void {
@@ -155,7 +154,7 @@ class Run {
       this.evaluateAgain();
     }
 
-    const native = await this.describeNativeRuntime();
+    const native = await describeNativeRuntime(this.evaluation, this.host.nativeHealth(), this.memory);
     await limited(seamlessTracking.initialize());
     this.assertCurrent();
     const { isRetained, isAccepted } = await this.configureCore(native);
@@ -170,6 +169,7 @@ class Run {
     this.host.initialised();
     await this.reportScope(native, isRetained && isAccepted);
     if (!isAccepted || !isEnabled) throw new Incomplete();
+    if (!isRetained) await toldToCore.note(this.evaluation);
   }
 
   private noteServiceConfig(): void {
@@ -191,21 +191,6 @@ class Run {
     const inputs = { ...this.evaluation, config: owner.hasToken ? serviceConfig : config };
     this.evaluation = evaluate(inputs, serviceConfig);
     this.noteServiceConfig();
-  }
-
-  private async describeNativeRuntime(): Promise<NativeRuntime> {
-    const { owner, runtime, assignment } = this.evaluation;
-    const health = this.host.nativeHealth();
-    const { siteSnapshot, automationLifecycle, runtimePolicyMetadata } = runtime;
-    const request = { owner, assignment, siteSnapshot, lifecycle: automationLifecycle, nativeHealth: health };
-    const scope = await buildWorkSiteScope(request, this.memory);
-    const lifecycle = normalizeAutomationLifecycleWithSites({
-      automationLifecycle,
-      runtimePolicyMetadata,
-      workSites: scope.sites,
-    });
-    const mode = effectiveMode(runtime.mode);
-    return { owner, runtime, lifecycle, mode, assignmentScopeStatus: assignment.status, scope, health };
   }
 
   /** Made manual, the core forgets that it has noticed him leave, and his hours run on until he reads so at home. */
@@ -312,10 +297,6 @@ class Run {
       lastError: isRetained ? NOT_LOADED : isEmpty ? NO_SITES : null,
     });
   }
-}
-
-function effectiveMode(mode: string | null): EffectiveMode {
-  return mode === 'full_auto' || mode === 'scheduled_auto' || mode === 'semi_auto' ? mode : 'manual';
 }
 
 /** A core that never answers must not keep the next worker waiting. */

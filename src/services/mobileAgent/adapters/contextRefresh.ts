@@ -1,4 +1,3 @@
-import { refreshSiteSnapshotHeadless } from '@/services/attendanceCore/headlessSiteRefresh';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { PlainRecord } from '@/utils/plainData';
@@ -12,14 +11,16 @@ export async function refreshRelease1Context({
   const asksFor = (...sections: string[]) =>
     requestedSections.length === 0 || sections.some((section) => requestedSections.includes(section));
   const result: PlainRecord = {};
-  if (asksFor('sites', 'projects')) result.siteRefresh = await refreshSiteSnapshotHeadless({ force: true });
   if (asksFor('config')) {
     await pontajModeService.refreshConfig();
     result.configRefresh = 'completed';
   }
-  if (asksFor('tasks', 'messages', 'schedule', 'health')) {
-    await offlineSyncService.sync();
-    result.dataRefresh = 'completed';
+  const isDataAsked = asksFor('tasks', 'messages', 'schedule', 'health');
+  const areSitesAsked = asksFor('sites', 'projects');
+  if (isDataAsked || areSitesAsked) {
+    const { success } = await offlineSyncService.sync();
+    if (areSitesAsked) result.siteRefresh = success ? 'refreshed' : 'failed';
+    if (isDataAsked) result.dataRefresh = 'completed';
   }
   return result;
 }

@@ -12,7 +12,7 @@ import {
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
-import { readSignedInWorker } from '@/store/signedIn';
+import { knownTrackingConsent, readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import {
   applyNoticePlan,
@@ -118,8 +118,7 @@ function follow(projection: AttendanceCoreUiProjection): void {
 /** For the phone's background work: a worker who came while the application was closed may not open it all day. */
 export async function planDutyRemindersInBackground(): Promise<void> {
   if (starts > 0) return;
-  const { trackingConsentAccepted, loadTrackingConsent } = useAuthStore.getState();
-  if (trackingConsentAccepted === null) await loadTrackingConsent();
+  await knownTrackingConsent();
   follow(await attendanceCoreModule.getUiProjection());
   await refresh();
 }

@@ -118,8 +118,9 @@ test('a project leaves the phone only when a whole list no longer names it', asy
     'old',
     'p1',
   ]);
-  expect(await listed({ authoritativeForPrune: true, rows: [] })).toEqual(['old', 'p1']);
   expect(await listed({ authoritativeForPrune: true })).toEqual(['p1']);
+  expect(await listed({ authoritativeForScope: true, rows: [] })).toEqual(['p1']);
+  expect(await listed({ authoritativeForPrune: true, rows: [] })).toEqual([]);
 });
 
 test('what was asked for one worker is not kept for the next', async () => {

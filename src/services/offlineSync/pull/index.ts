@@ -4,9 +4,9 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
-import { isRecord } from '@/utils/plainData';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
@@ -20,6 +20,7 @@ import { pullWorkers } from './workers';
 
 export type PullDataResult = Pick<SyncResult, 'pulled' | 'errors' | 'nonFatalErrors' | 'officialAttendanceDisplay'>;
 
+const PROJECTS_FAILED = 'Failed to pull projects';
 const USER_COMPANY_KEY = '@user_company_id';
 const MAX_NATIVE_ROWS = 100;
 
@@ -35,19 +36,24 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
     const bootstrap = hasToken ? await fetchBootstrap(engine, session) : null;
     const scope: PullScope = { engine, session, hasToken, storedCompanyId, bootstrap };
     await pullAttendanceRecords(scope, result);
-    const lists = [
-      ['Failed to pull projects', pullProjects],
-      ['Failed to pull workers', pullWorkers],
-    ] as const;
-    for (const [failure, pullList] of lists) {
-      if (!session.isCurrent()) return result;
+    const pull = async (failure: string, pullList: (scope: PullScope) => Promise<number>) => {
+      if (!session.isCurrent()) return;
       try {
         result.pulled += await pullList(scope);
       } catch {
         result.errors.push(failure);
       }
+    };
+    await pull(PROJECTS_FAILED, pullProjects);
+    if (!session.isCurrent()) return result;
+    const failing = bootstrap?.status === 'ok' ? await takeOfficeAnswer(bootstrap, session) : ['configuration'];
+    if (failing.includes('projects')) result.errors.push(PROJECTS_FAILED);
+    await pull('Failed to pull workers', pullWorkers);
+    if (failing.includes('configuration') && session.isCurrent()) {
+      await findOfflineSyncPartner('pontajModeService')
+        ?.refreshConfig()
+        .catch(() => undefined);
     }
-    if (session.isCurrent()) await updateConfiguration(scope).catch(() => undefined);
   } catch {
     result.errors.push('Pull data error');
   }
@@ -141,12 +147,4 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
     ? service?.reconcileWithServer(present)
     : hasEnded && service?.refreshActiveSessionFromStorage();
   if (settled) void settled.catch(() => undefined);
-}
-
-async function updateConfiguration({ bootstrap }: PullScope): Promise<void> {
-  const pontajModeService = findOfflineSyncPartner('pontajModeService');
-  const config = bootstrap?.status === 'ok' ? bootstrap.config : null;
-  const isApplied =
-    isRecord(config) && config.unchanged !== true && (await pontajModeService?.applyServerPayload(config));
-  if (!isApplied) await pontajModeService?.refreshConfig();
 }

@@ -19,17 +19,29 @@ type ListAnswer = BootstrapProject[] | { rows?: BootstrapProject[]; authoritativ
 
 const NONE: ProjectList = { rows: [], isComplete: false };
 
-/** Answers how many projects came. */
+/** Answers how many projects came. Those of the bootstrap are kept with the rest of it. */
 export async function pullProjects(scope: PullScope): Promise<number> {
-  const { rows, isComplete } = sectionOf(scope.bootstrap) ?? (await listProjects(scope));
-  if (rows.length === 0 || !scope.session.isCurrent()) return 0;
+  const section = sectionOf(scope.bootstrap);
+  if (section) return section.rows.length;
+  const list = await listProjects(scope);
+  if (scope.session.isCurrent()) await storeProjects(list);
+  return list.rows.length;
+}
+
+/** Keeps the worker's sites for the time without a network. */
+export async function keepProjects(answer: MobileSessionBootstrap): Promise<void> {
+  await storeProjects(sectionOf(answer) ?? { rows: answer.projects?.rows ?? [], isComplete: false });
+}
+
+async function storeProjects({ rows, isComplete }: ProjectList): Promise<void> {
   const offlineDb = offlineSyncPartner('offlineDb');
-  const records = rows.map(toStoredProject);
-  const changed = changedRecords('projects', records, await offlineDb.getProjects());
-  if (changed.length > 0) await offlineDb.bulkUpsertProjects(changed);
+  if (rows.length > 0) {
+    const records = rows.map(toStoredProject);
+    const changed = changedRecords('projects', records, await offlineDb.getProjects());
+    if (changed.length > 0) await offlineDb.bulkUpsertProjects(changed);
+    noteStoredRecords('projects', records);
+  }
   if (isComplete) await offlineDb.removeStaleProjects(rows.map(({ _id }) => _id));
-  noteStoredRecords('projects', records);
-  return rows.length;
 }
 
 /** Null when the bootstrap's list is not the worker's own, or was cut. */

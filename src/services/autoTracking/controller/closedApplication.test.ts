@@ -1,0 +1,115 @@
+import '@simulator/testing/coreOnBoard';
+import {
+  FAR_AWAY,
+  HOUR,
+  MORNING,
+  type PhoneWithCore,
+  SITE_A,
+  WORKER,
+  workingPhone,
+} from '@simulator/testing/attendanceCore';
+import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
+import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
+import { followOfficeWhenClosed } from './closedApplication';
+
+const { companyId, workerId } = WORKER;
+const day = [{ from: MORNING, to: MORNING + 10 * HOUR }];
+const { id: _id, name, latitude: lat, longitude: lng, radius } = SITE_A;
+const project = { _id, name, companyId, location: { lat, lng, radius: radius! } };
+
+let phone: PhoneWithCore;
+const configureJson = jest.fn(async (config: string, sites: string) =>
+  phone.module.configure(JSON.parse(config), JSON.parse(sites)),
+);
+const openVisit = async () => (await phone.module.getUiProjection()).activeSession;
+
+/** As each background run, in a process of its own, learns it anew. */
+async function office(says: { rows?: (typeof project)[]; pontajMode?: string; dutyId?: string } = {}) {
+  const { rows = [project], pontajMode = 'full_auto', dutyId = 'duty-0' } = says;
+  const { intervals, ...policy } = publishedPolicy(day);
+  const privacyPolicy = { ...policy, revision: dutyId, intervals: intervals.map((one) => ({ ...one, dutyId })) };
+  const strict = { strictAssignmentScopeForAutoAttendance: true, assignmentScopeCount: rows.length };
+  const config = { success: true, config: { pontajMode }, ...strict, runtimePolicy: { privacyPolicy } };
+  await pontajModeService.destroy();
+  expect(await pontajModeService.applyServerPayload(config)).toBe(true);
+  return followOfficeWhenClosed({ status: 'ok', projects: { rows }, schedule: null, config }, captureSession());
+}
+
+beforeAll(sessionStoreStarted);
+beforeEach(async () => {
+  for (const key of await keyValue.getAllKeys()) await keyValue.removeItem(key);
+  phone = await workingPhone(day);
+  onBoard.phone = phone;
+  onBoard.replaced = { configureJson };
+  signIn();
+  useAuthStore.setState({ hasTrackingConsent: true });
+  configureJson.mockClear();
+});
+
+it('tells the core what has changed, and nothing else', async () => {
+  const timesTold = async (...says: Parameters<typeof office>) => {
+    expect(await office(...says)).toBe(true);
+    return configureJson.mock.calls.length;
+  };
+  expect([await timesTold(), await timesTold()]).toEqual([1, 1]);
+  const moved = { ...project, location: { ...project.location, lat: lat + 0.01 } };
+  expect([await timesTold({ rows: [moved] }), await timesTold({ rows: [moved] })]).toEqual([2, 2]);
+  expect((await phone.module.exportDiagnostics()).sites).toMatchObject([{ id: _id, latitude: lat + 0.01 }]);
+  expect(await timesTold({ rows: [] })).toBe(3);
+  expect((await phone.module.exportDiagnostics()).sites).toEqual([]);
+});
+
+it('tells a core again that refused it, and none that serves somebody else', async () => {
+  configureJson.mockResolvedValueOnce({ configured: false, reason: 'restore_hold' } as never);
+  expect([await office(), await office()]).toEqual([false, true]);
+  signIn({ ...WORKER, workerId: 'ion' });
+  configureJson.mockClear();
+  const answer = { status: 'ok', projects: { rows: [project] } };
+  pontajModeService.applyServerConfig({ mode: 'full_auto' });
+  expect(await followOfficeWhenClosed(answer, captureSession())).toBe(false);
+  expect(configureJson).not.toHaveBeenCalled();
+});
+
+it.each([{ pontajMode: 'manual' }, { rows: [] }])('sees him off first whom it is to leave alone (%j)', async (says) => {
+  phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).not.toBeNull();
+  expect(await office(says)).toBe(false);
+  phone.place = FAR_AWAY;
+  phone.pass(HOUR);
+  expect([await openVisit(), await office(says)]).toEqual([null, true]);
+  phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).toBeNull();
+});
+
+describe('after the office has planned anew a duty that its worker has ended', () => {
+  beforeEach(async () => {
+    await office();
+    phone.place = SITE_A as typeof FAR_AWAY;
+    phone.pass(4 * HOUR);
+    const privacyDutyStop = { companyId, workerId, dutyId: 'duty-0', stoppedAt: clock.now() };
+    await pontajModeService.setConfig({ privacyDutyStop });
+  });
+
+  it('the core checks him in no second time while he is still on the site', async () => {
+    const { privacyDutyStop } = pontajModeService.getConfig();
+    await phone.module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+    await phone.module.submitManualFallback({ action: 'checkout', ...WORKER });
+    expect(await office({ dutyId: 'anew' })).toBe(true);
+    phone.pass(HOUR);
+    expect(await openVisit()).toBeNull();
+  });
+
+  it('a core that never heard that he had finished sees him leave', async () => {
+    expect(await office({ dutyId: 'anew' })).toBe(true);
+    expect(await openVisit()).not.toBeNull();
+    phone.place = FAR_AWAY;
+    phone.pass(HOUR);
+    expect(await openVisit()).toBeNull();
+  });
+});

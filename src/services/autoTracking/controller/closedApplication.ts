@@ -1,0 +1,56 @@
+import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { isSameOwner } from '@/store/authStore';
+import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
+import { seamlessTracking } from '../seamlessTimeTracking';
+import { evaluate } from './evaluation';
+import { isCoreLookedAfter } from './initialise';
+import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic } from './nativeConfig';
+import { describeNativeRuntime } from './nativeRuntime';
+import { readTrackingOwner } from './owner';
+import { SiteMemory } from './storedSites';
+import { toldToCore } from './toldToCore';
+
+/**
+ * Tells the native core what the office has changed while nothing else in this process does. False: it has yet to be told,
+ * and the next answer is the next occasion.
+ */
+export async function followOfficeWhenClosed(
+  { projects, schedule, todayEntry }: MobileSessionBootstrap,
+  session: CapturedSession,
+): Promise<boolean> {
+  if (isCoreLookedAfter() || !isAttendanceCoreNativeAvailable()) return true;
+  const config = pontajModeService.getConfig();
+  if (config.runtimeConfigHydration !== 'resolved' || !projects?.rows) return false;
+  const known = { isBootstrapV2: true, isFallback: false, isLoading: false };
+  const bootstrap = { ...known, projects: projects.rows, schedule, todayEntry };
+  const evaluateNow = () => evaluate({ owner: readTrackingOwner(), config, bootstrap }, config);
+  if (await toldToCore.isSame(evaluateNow())) return true;
+
+  const health = await attendanceCoreModule.getHealthSnapshot();
+  // Whom it does not serve yet has still to give his consent, or to move his hours onto this phone.
+  if (!isSameOwner(health.captureScope, session)) return false;
+  // What cannot be read is no refusal.
+  if ((await knownTrackingConsent()) === null) return false;
+  const evaluation = evaluateNow();
+  const { activeSession } = await attendanceCoreModule.getUiProjection();
+  const native = await describeNativeRuntime(evaluation, health, new SiteMemory());
+  const sites = buildNativeSites(native.scope.sites);
+  const isWatched = isAutomatic(native.mode, native.lifecycle) && sites.length > 0;
+  // Told now, it would not see him leave, and he does not look at his phone.
+  if (activeSession && !isWatched) return false;
+
+  const runtime = buildNativeRuntimeConfig(native, sites);
+  // Read last: he may take it back at any moment, by checking in. With a visit open, the core never heard of that end.
+  const dutyStop = activeSession ? null : await pontajModeService.dutyStopUnder(config.privacyPolicy);
+  if (!session.isCurrent()) return false;
+  const { configured } = await attendanceCoreModule.configure(
+    { ...runtime, privacyDutyStop: dutyStop ?? undefined },
+    sites,
+  );
+  if (configured === false || (isWatched && native.owner.hasConsent && !(await seamlessTracking.enable())))
+    return false;
+  await toldToCore.note(evaluation);
+  return true;
+}

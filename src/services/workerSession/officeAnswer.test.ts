@@ -1,0 +1,56 @@
+import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
+import { captureSession } from '@/store/signedIn';
+import type { MobileSessionBootstrap } from './mobileSessionBootstrap';
+import { replaceOfficeFollowers, takeOfficeAnswer } from './officeAnswer';
+
+const told: string[] = [];
+const follow = (name: string) =>
+  jest.fn(async ({ generatedAt }: MobileSessionBootstrap): Promise<unknown> => told.push(`${name} ${generatedAt}`));
+const followers = {
+  configuration: follow('configuration'),
+  manualScope: follow('manualScope'),
+  projects: follow('projects'),
+  core: follow('core'),
+  alarms: follow('alarms'),
+  home: follow('home'),
+};
+const config = {};
+const answer = (generatedAt: number, changes: object = {}) => ({ status: 'ok', generatedAt, config, ...changes });
+let generation = 1;
+const take = async (one: MobileSessionBootstrap) => {
+  told.length = 0;
+  const failing = await takeOfficeAnswer(one, captureSession());
+  return [told.join(), failing.join()];
+};
+
+beforeAll(sessionStoreStarted);
+beforeEach(() => {
+  generation += 1;
+  signIn({ companyId: 'firma', workerId: 'ana', sessionGeneration: generation });
+  replaceOfficeFollowers(followers);
+});
+
+test('each is told what is new for him, and nobody of an answer that comes after a newer one', async () => {
+  const projects = { rows: [] };
+  expect(await take(answer(2))).toEqual(['configuration 2,manualScope 2,core 2,alarms 2', '']);
+  expect(await take(answer(3, { projects }))).toEqual(['manualScope 3,projects 3,core 3', '']);
+  expect(await take(answer(1, { projects: { rows: [] } }))).toEqual(['', '']);
+  expect(await take(answer(3))).toEqual(['', '']);
+  expect(await take(answer(4, { projects }))).toEqual(['', '']);
+});
+
+test('whoever could not follow is told again, and the others go on', async () => {
+  followers.configuration.mockRejectedValueOnce(new Error('disk full'));
+  followers.core.mockResolvedValueOnce(false);
+  expect(await take(answer(1))).toEqual(['manualScope 1,alarms 1', 'configuration,core']);
+  expect(await take(answer(2))).toEqual(['configuration 2,core 2', '']);
+});
+
+test('nobody is told of a worker who has left meanwhile, and the next one begins anew', async () => {
+  followers.configuration.mockImplementationOnce(async () => {
+    signIn({ companyId: 'firma', workerId: 'ion', sessionGeneration: generation + 1 });
+  });
+  expect(await take(answer(9))).toEqual(['', '']);
+  generation += 1;
+  expect(await take(answer(1))).toEqual(['configuration 1,manualScope 1,core 1,alarms 1', '']);
+});

@@ -1,0 +1,148 @@
+import { DEMONSTRATION } from '@simulator/backend';
+import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
+import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+
+// The worker never opens the application: whatever the office does, the phone's background runs alone learn of it.
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const { ion: workerId } = DEMONSTRATION.workers;
+const { aviatiei, titan } = DEMONSTRATION.sites;
+
+let pocket: PhoneInPocket;
+const begin = async (prepare?: Parameters<typeof putPhoneIntoPocket>[1]) => {
+  pocket = await putPhoneIntoPocket('./src/startup/closedPhone.scenario', prepare);
+};
+afterEach(() => pocket.close());
+
+const pass = (ms: number) => pocket.phone.time.advance(ms);
+const openVisit = async () => (await pocket.phone.attendanceCore.projection())!.activeSession;
+const isWatched = async () => (await pocket.phone.attendanceCore.projection())!.trackingEnabled;
+const rules = () => pocket.backend.controls;
+const WEEK = [1, 2, 3, 4, 5, 6, 7];
+const takeOffSites = () => {
+  for (const { _id: shiftId, weekdays } of rules().listShifts({ workerId })) {
+    if (weekdays.length > 0) rules().withdrawShift({ shiftId });
+    rules().withdrawShift({ shiftId });
+  }
+};
+
+const moveSite = ({ change }: PhoneInPocket['backend'], byDegrees: number) =>
+  change((db) => {
+    const { location } = db.get('projects', aviatiei)!;
+    db.patch('projects', aviatiei, { location: { ...location, lat: location.lat + byDegrees } });
+  });
+
+test('a site whose area the office corrects counts from then on for whoever stands there', async () => {
+  await begin((backend) => moveSite(backend, 0.1));
+  await pass(HOUR);
+  moveSite(pocket.backend, -0.1);
+  pocket.arrive();
+  const correctedAt = pocket.phone.time.now();
+  await pass(40 * MINUTE);
+  expect(Number((await openVisit())?.checkInTs) - correctedAt).toBeLessThan(20 * MINUTE);
+});
+
+test('whoever is sent to a new site can check in there by hand, though he first opens the application without a network', async () => {
+  await begin((backend) => backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }));
+  await pass(30 * MINUTE);
+  takeOffSites();
+  rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '08:00', endTime: '17:00' });
+  await pass(30 * MINUTE);
+  pocket.phone.network.disconnect();
+  expect(await pocket.phone.application.wake('OfferSites')).toEqual({
+    byPosition: ['Reabilitare școală Titan'],
+    byHand: ['Reabilitare școală Titan'],
+  });
+});
+
+test('the core follows a change of how a worker is recorded, and of his firm’s longest shift', async () => {
+  await begin((backend) => backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }));
+  await pass(30 * MINUTE);
+  pocket.arrive();
+  await pass(30 * MINUTE);
+  expect(await openVisit()).toBeNull();
+
+  rules().setAttendanceRules({ workerId, attendanceMode: 'full_auto' });
+  pocket.backend.change((db) =>
+    db.patch('companies', DEMONSTRATION.company, { activitySettings: { maxShiftDurationMs: 2 * HOUR } as never }),
+  );
+  await pass(40 * MINUTE);
+  expect(await openVisit()).not.toBeNull();
+  await pass(2 * HOUR);
+  expect(await openVisit()).toBeNull();
+});
+
+test('made manual in mid-visit he is still seen to leave, and then left to himself', async () => {
+  await begin();
+  pocket.arrive();
+  await pass(30 * MINUTE);
+  expect(await openVisit()).not.toBeNull();
+  rules().setAttendanceRules({ workerId, attendanceMode: 'manual' });
+  await pass(30 * MINUTE);
+  pocket.leave();
+  await pass(90 * MINUTE);
+  expect(await openVisit()).toBeNull();
+  pocket.arrive();
+  await pass(30 * MINUTE);
+  expect(await openVisit()).toBeNull();
+});
+
+test('nobody is watched on a site that he has been taken off', async () => {
+  await begin();
+  await pass(30 * MINUTE);
+  takeOffSites();
+  await pass(30 * MINUTE);
+  pocket.arrive();
+  await pass(HOUR);
+  expect(await openVisit()).toBeNull();
+  expect(
+    rules()
+      .listEntries({ workerId })
+      .filter(({ checkIn }) => checkIn > pocket.shiftStart),
+  ).toEqual([]);
+});
+
+test.each([
+  ['at home', false],
+  ['at work', true],
+])('whoever is dismissed while he is %s is located no longer than his visit lasts', async (_, isAtWork) => {
+  await begin();
+  if (isAtWork) pocket.arrive();
+  await pass(30 * MINUTE);
+  rules().setWorkerActive({ workerId, isActive: false });
+  await pass(30 * MINUTE);
+  expect(await isWatched()).toBe(isAtWork);
+  pocket.leave();
+  await pass(90 * MINUTE);
+  expect([await openVisit(), await isWatched()]).toEqual([null, false]);
+});
+
+describe('the evening before', () => {
+  const told = () =>
+    pocket.phone.notifications
+      .state()
+      .shown.filter(({ content }) => content.title === 'Mâine lucrezi')
+      .map(({ content }) => content.body);
+  const passUntilEvening = async () => {
+    const { now } = pocket.phone.time;
+    await pass(romaniaWallTimeToInstant(toRomaniaDateKey(now()), 19, 5) - now());
+  };
+
+  test('he reads where he works by the plan of now', async () => {
+    await begin();
+    await pass(30 * MINUTE);
+    takeOffSites();
+    rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '09:00', endTime: '17:00' });
+    await passUntilEvening();
+    expect(told()).toEqual([expect.stringContaining('Mâine la 09:00 la Reabilitare școală Titan')]);
+  });
+
+  test('nobody who has left the firm reads that he works', async () => {
+    await begin();
+    await pass(30 * MINUTE);
+    rules().setWorkerActive({ workerId, isActive: false });
+    await passUntilEvening();
+    expect(told()).toEqual([]);
+  });
+});
