@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useLiveQuery } from '@/hooks/useLiveQuery';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { copy } from '@/i18n';
 import { toastService } from '@/services/feedback/toastService';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskRosterWorker } from '@/services/kiosk/types';
-import { useAuthStore } from '@/store/authStore';
 import { rosterSignature } from './rules';
 
 const SHOWN_ACTIVITY = 10;
@@ -44,10 +43,9 @@ export function useKiosk() {
 
 /** Keeps the kiosk's PINs and cards in step with the backend. */
 export function useKioskRoster(projectId: string | undefined, selectedId: string | undefined, onApplied: () => void) {
-  const sessionToken = useAuthStore((session) => session.sessionToken);
-  const { answer: roster } = useLiveQuery<KioskRosterWorker[]>(
+  const { answer: roster } = useWorkerQuery<KioskRosterWorker[]>(
     'workers:listKioskRosterForSession',
-    sessionToken && projectId ? { sessionToken, projectId } : null,
+    projectId ? { projectId } : null,
   );
   // Noted when it is handed over, not when it is done: a change that is taken back meanwhile must still follow it.
   const handedOver = useRef<string | null>(null);

@@ -5,7 +5,7 @@ import { assertInventoryUnchanged, takeInventory } from './inventory';
 import { type LegacyOwner, readLegacyOwner } from './ownerRecord';
 import { assertEveryRowBelongsTo } from './rowOwnership';
 import { confirmsOwner, fetchSessionValidation } from './sessionValidation';
-import { isSameSignIn, readStoredSignIn, type StoredCurrentSignIn } from './storedSignIn';
+import { isSameSession, readStoredSignIn, type StoredCurrentSignIn } from './storedSignIn';
 import { isBlank, isIdentity } from './texts';
 
 export { LegacyTenantScopeHold } from './hold';
@@ -50,7 +50,7 @@ export async function prepareLegacyTenantScope(
       throw new LegacyTenantScopeHold('legacy_scope_owner_unverified');
     }
     const assertCurrent = async () => {
-      if (!isSameSignIn(current, await dependencies.readCurrent())) {
+      if (!isSameSession(current, await dependencies.readCurrent())) {
         throw new LegacyTenantScopeHold('legacy_scope_auth_changed');
       }
     };

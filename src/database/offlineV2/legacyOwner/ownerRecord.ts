@@ -2,7 +2,7 @@ import { secureStore } from '#platform/secureStore';
 import { singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { LegacyTenantScopeHold } from './hold';
-import { isSameSignIn, readStoredSignIn } from './storedSignIn';
+import { isSameSession, readStoredSignIn } from './storedSignIn';
 import { isIdentity } from './texts';
 
 const OWNER_KEY = 'offline_v2_legacy_owner_v1';
@@ -21,7 +21,7 @@ export const captureLegacyOwnerBeforeAuthChange = singleFlight(async (): Promise
   if ((await secureStore.getItem('session_generation')) !== null) return;
   const signIn = await readStoredSignIn();
   if (!signIn || signIn.sessionGeneration !== null) return;
-  if (!isSameSignIn(signIn, await readStoredSignIn())) throw new LegacyTenantScopeHold('legacy_scope_auth_changed');
+  if (!isSameSession(signIn, await readStoredSignIn())) throw new LegacyTenantScopeHold('legacy_scope_auth_changed');
   if (await secureStore.getItem(OWNER_KEY)) return;
   const { workerId, companyId } = signIn;
   await secureStore.setItem(OWNER_KEY, JSON.stringify({ version: 1, workerId, companyId }));

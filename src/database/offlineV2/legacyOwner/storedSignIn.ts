@@ -36,7 +36,7 @@ function isAbsent(value: unknown): boolean {
   return value === undefined || value === null;
 }
 
-export function isSameSignIn(one: StoredCurrentSignIn, other: StoredCurrentSignIn | null): boolean {
+export function isSameSession(one: StoredCurrentSignIn, other: StoredCurrentSignIn | null): boolean {
   return (
     other !== null &&
     one.workerId === other.workerId &&
