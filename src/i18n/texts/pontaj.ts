@@ -236,6 +236,9 @@ export const pontajTexts = {
   'GPS necesar': 'GPS required',
   'Nu am putut găsi automat locul de muncă. Activează GPS-ul și încearcă din nou.':
     'We could not find your worksite. Turn on GPS and try again.',
+  'Camera nu este permisă': 'The camera is not allowed',
+  'Pentru pontajul cu poză, permite camera în setările telefonului.':
+    'To check in with a photo, allow the camera in the phone’s settings.',
   'Foto necesara': 'Photo required',
   'Pentru check-in manual este necesara o fotografie.': 'A photo is required for a manual check-in.',
   'Acțiune în așteptare': 'Action pending',

@@ -59,9 +59,14 @@ export class ManualCheckInService {
   /** On the clock that nobody can set. */
   private lastCheckInTime = Number.NEGATIVE_INFINITY;
 
+  /** As Android last said: it does not ask him any more. */
+  isCameraRefusedForGood = false;
+
   async requestCameraPermission(): Promise<boolean> {
     try {
-      return (await permissions.request('camera')).status === 'granted';
+      const { status, canAskAgain } = await permissions.request('camera');
+      this.isCameraRefusedForGood = !canAskAgain;
+      return status === 'granted';
     } catch (error) {
       console.error('[ManualCheckIn] Camera permission error:', error);
       return false;

@@ -215,6 +215,20 @@ describe('with a photo', () => {
     expect(console.error).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ cause }));
   });
 
+  test('a camera that he has refused for good is named, and one press leads to the settings', async () => {
+    jest.spyOn(console, 'warn').mockImplementation();
+    phone.permissions.set('camera', 'undetermined');
+    phone.permissions.answerRequestsWith('denied');
+    answer = () => 1;
+    await actions.handlePhotoCheckIn();
+    expect(phone.settings.page()).toBeNull();
+    await actions.handlePhotoCheckIn();
+    expect(titles()).toEqual(['Foto necesara', 'Camera nu este permisă']);
+    expect(phone.settings.page()).toMatchObject({ action: 'android.settings.APPLICATION_DETAILS_SETTINGS' });
+    phone.settings.leave();
+    phone.permissions.answerRequestsWith('granted');
+  });
+
   test.each([
     [{ success: false, error: 'restore_hold' }, ['Eroare'], 0],
     [UNANSWERED, ['Acțiune în așteptare'], 0],

@@ -1,4 +1,5 @@
 import { haptics } from '#platform/haptics';
+import { phoneSettings } from '#platform/phoneSettings';
 import { supportPhone } from '@/config/supportContact';
 import { copy } from '@/i18n/copy';
 import { SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE } from '@/services/attendanceMode/manualSelfCheckPolicy';
@@ -18,6 +19,16 @@ export function tellSuccess(title: string, message: string): void {
 export function tellFailure(title: string, message: string): void {
   haptics.notification('error');
   tell(title, message);
+}
+
+export async function explainMissingPhoto(isCameraRefusedForGood: boolean): Promise<void> {
+  if (!isCameraRefusedForGood) return tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
+  const next = await alertService.show({
+    title: 'Camera nu este permisă',
+    message: 'Pentru pontajul cu poză, permite camera în setările telefonului.',
+    buttons: ['Anulează', 'Deschide Setări'],
+  });
+  if (next === 1) await phoneSettings.openApplicationPage().catch(() => undefined);
 }
 
 /** True when the command is not on record yet, or nobody knows whether it is: it must not be shown as done. */

@@ -14,7 +14,7 @@ import { attempt } from '@/utils/attempt';
 import { isWaitOver, type OfficeTime, officeTime, startWait, type Wait } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
-import { explainPendingManualResult, tell, tellFailure, tellSuccess } from './alerts';
+import { explainMissingPhoto, explainPendingManualResult, tellFailure, tellSuccess } from './alerts';
 
 interface PhotoCheckIn {
   projectId: string;
@@ -52,8 +52,7 @@ export async function checkInWithPhoto(workerId: string | null, asked: PhotoChec
   );
   if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
   if (answer.success) haptics.notification('success');
-  else if (answer.error === 'photo_required')
-    tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
+  else if (answer.error === 'photo_required') await explainMissingPhoto(manualCheckInService.isCameraRefusedForGood);
   else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
 }
 

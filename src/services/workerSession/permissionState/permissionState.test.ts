@@ -94,7 +94,7 @@ test('a worker who allows everything, one thing after the other, has what automa
   expect(hasRequiredAndroidPermissions({ ...permissions, locationPrecise: 'denied' })).toBe(false);
 });
 
-test.each(['notifications', 'locationBackground', 'activityRecognition'] as const)(
+test.each(['notifications', 'locationBackground', 'activityRecognition', 'camera'] as const)(
   'who has refused %s for good is led to the settings, where alone he can still allow it',
   async (key) => {
     phone.permissions.set(key, 'undetermined');

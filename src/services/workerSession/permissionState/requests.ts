@@ -7,7 +7,6 @@ import { alertService } from '@/services/feedback/alertService';
 import { waitForAppReturn } from './appReturn';
 import type { PermissionKey, PermissionStatus } from './types';
 
-const askedFor = (name: PermissionName) => async () => (await permissions.request(name)).status;
 const grantedIf = (isGranted: boolean): PermissionStatus => (isGranted ? 'granted' : 'denied');
 
 async function visitSettings(open: () => Promise<unknown>): Promise<void> {
@@ -29,6 +28,12 @@ async function allowInSettings(name: PermissionName): Promise<PermissionStatus> 
   return (await permissions.get(name)).status;
 }
 
+/** Android tells of some who has refused them for good only once it is asked. */
+async function askOrLead(name: PermissionName): Promise<PermissionStatus> {
+  const { status, canAskAgain } = await permissions.request(name);
+  return canAskAgain ? status : grantedIf((await allowInSettings(name)) === 'granted');
+}
+
 const wantsActivityRecognition = async () =>
   (await alertService.show({
     title: 'Recunoaștere activitate',
@@ -38,7 +43,7 @@ const wantsActivityRecognition = async () =>
 
 /** How the worker is asked for each; answers what is known of it afterwards. */
 const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>> = {
-  location: askedFor('locationForeground'),
+  location: async () => (await permissions.request('locationForeground')).status,
   async locationBackground() {
     const [{ status }, { canAskAgain }] = await Promise.all([
       permissions.get('locationForeground'),
@@ -70,12 +75,9 @@ const requests: Readonly<Record<PermissionKey, () => Promise<PermissionStatus>>>
     const wasRefused = (await permissions.get('activityRecognition')).status === 'denied';
     // Android asks once more, and then never again: not before the worker wants it.
     if (wasRefused && !(await wantsActivityRecognition())) return 'denied';
-    const answer = await permissions.request('activityRecognition').catch(() => null);
-    // Android tells of this one only after the question.
-    const status = answer?.canAskAgain === false ? await allowInSettings('activityRecognition') : answer?.status;
-    return grantedIf(status === 'granted');
+    return grantedIf((await askOrLead('activityRecognition').catch(() => 'denied')) === 'granted');
   },
-  camera: askedFor('camera'),
+  camera: () => askOrLead('camera'),
   async notifications() {
     const { canAskAgain } = await permissions.get('notifications');
     if (!canAskAgain) return allowInSettings('notifications');
