@@ -428,20 +428,25 @@ test('a reason that was written for one request never rejects another, when the 
   expect(screen.getByLabelText('Motivul respingerii')).toHaveProp('value', '');
 });
 
-test('what waits for approval comes with the connection and with each refresh', async () => {
+test('what waits for approval comes with the connection and with each refresh, and stays when nobody answers', async () => {
   phone.network.disconnect();
   const row = { requestId: 'r', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
   const rows = [row];
   const loadRows = jest.fn(async () => ({ rows: [...rows], partial: false }));
   const section = (refreshKey: number) => <ApproveRequestsSection {...{ refreshKey, loadRows }} />;
+  loadRows.mockRejectedValueOnce(new Error('offline'));
   await showSignedIn(section(0));
   await act(async () => undefined);
-  expect(loadRows).not.toHaveBeenCalled();
+  expect(screen.queryByText(/^De aprobat/)).toBeNull();
   act(() => phone.network.connect());
   await sees('De aprobat · 1');
   rows.push({ ...row, requestId: 'later' });
   screen.rerender(section(1));
   await sees('De aprobat · 2');
+  loadRows.mockRejectedValueOnce(new Error('silent'));
+  screen.rerender(section(2));
+  await act(async () => undefined);
+  screen.getByText('De aprobat · 2');
 });
 
 test('a refused history says why, and never that there are no requests; a retry asks anew, and so does a renewed session', async () => {

@@ -49,7 +49,8 @@ export function useReview() {
   const load = useCallback(async () => {
     const turn = ++reads.current;
     const answer = await readSiteReviewQueue(session).catch(() => null);
-    if (turn === reads.current) setQueue(answer ?? 'unavailable');
+    // What was read stays until somebody answers.
+    if (turn === reads.current) setQueue((last) => answer ?? (typeof last === 'object' ? last : 'unavailable'));
   }, [session]);
   useEffect(() => void load(), [load]);
 

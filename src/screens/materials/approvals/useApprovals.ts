@@ -5,7 +5,6 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   type Decision,
   decideRequest,
@@ -23,7 +22,6 @@ export interface ApprovalsOptions {
   onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
   decideRequest?: typeof decideRequest;
-  phoneIsOnline?: typeof phoneIsOnline;
 }
 
 const DECIDED: Record<Decision, string> = {
@@ -35,7 +33,7 @@ export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
   const { refreshKey, onDecided, loadRows = loadRequestsToApprove } = options;
-  const { decideRequest: decide = decideRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
+  const { decideRequest: decide = decideRequest } = options;
   const { session } = useWorkerSession();
   const [list, setList] = useState<RequestsToApprove | null>(null);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
@@ -47,10 +45,10 @@ export function useApprovals(options: ApprovalsOptions) {
   const beginRead = useNewestTurn();
   const load = useCallback(async () => {
     const isNewest = beginRead();
-    // Without a network the client would answer much later.
-    const answer = (await isOnline()) ? await loadRows(session).catch(() => null) : null;
-    if (isNewest()) setList(answer);
-  }, [session, loadRows, isOnline, beginRead]);
+    // What was read stays until somebody answers: the chief may press again.
+    const answer = await loadRows(session).catch(() => undefined);
+    if (answer !== undefined && isNewest()) setList(answer);
+  }, [session, loadRows, beginRead]);
   const latestLoad = useLatest(load);
   const isPhoneOnline = usePhoneIsOnline();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew

@@ -20,7 +20,7 @@ const RECEIVED = {
 export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   const { refreshKey, onReceived, loadDeliveries = loadSiteDeliveries, ...operations } = options;
   const { session } = useWorkerSession();
-  /** Null while nothing is known, also after a failure. */
+  /** Null while nothing is known. */
   const [deliveries, setDeliveries] = useState<SiteDeliveries | null>(null);
   const [success, setSuccess] = useState<string | null>(null);
 
@@ -28,7 +28,8 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   const load = useCallback(async () => {
     const isNewest = beginRead();
     const answer = await loadDeliveries(session).catch(() => null);
-    if (isNewest()) setDeliveries(answer);
+    // What was read stays until somebody answers.
+    if (answer && isNewest()) setDeliveries(answer);
     return answer;
   }, [session, loadDeliveries, beginRead]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew

@@ -41,15 +41,17 @@ export function useMyRequests(options: MyRequestsOptions) {
   const loadingMore = useOneAtATime();
   const withdrawing = useOneAtATime();
   const tellAvailability = useLatest(onAvailability);
+  const latestList = useLatest(list);
 
   const reads = useRef(0);
   const load = useCallback(async () => {
     const read = ++reads.current;
     const page = await loadPage(session).catch(() => null);
     if (read !== reads.current) return;
-    setList(page);
-    tellAvailability.current(page !== null);
-  }, [session, loadPage, tellAvailability]);
+    // What was read stays until somebody answers.
+    if (page) setList(page);
+    tellAvailability.current(page !== null || latestList.current !== null);
+  }, [session, loadPage, tellAvailability, latestList]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => void load(), [load, refreshKey]);
 
