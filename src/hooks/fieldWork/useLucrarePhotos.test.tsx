@@ -3,6 +3,9 @@ import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { useAuthStore } from '@/store/authStore';
 import { useLucrarePhotos } from './useLucrarePhotos';
 
 const PHOTO = { uri: 'file:///1.jpg' } as Photo;
@@ -59,14 +62,16 @@ test('a photo that the camera returns after the task has changed goes nowhere', 
   expect(result.current.photos).toEqual([]);
 });
 
-test('photos are kept as long as they are shown or sent', async () => {
+test('photos stay part of the report when its screen is left, and lie on the phone until it has gone', async () => {
+  while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
+  signInAs(BOGDAN);
   const uris = ['sent', 'failed', 'underway'].map((name) => `${files.cacheDirectory()}${name}.jpg`);
   const areThere = () => Promise.all(uris.map(files.exists));
   let arrive = (_evidenceId: string) => {};
   const underWay = new Promise<string>((resolve) => {
     arrive = resolve;
   });
-  upload.mockResolvedValueOnce('evidence').mockRejectedValueOnce(new Error('lucrare_photo_timeout'));
+  upload.mockResolvedValueOnce('first').mockRejectedValueOnce(new Error('lucrare_photo_timeout'));
   upload.mockReturnValue(underWay);
   const { result, unmount } = show();
   for (const uri of uris) {
@@ -75,12 +80,33 @@ test('photos are kept as long as they are shown or sent', async () => {
     await act(async () => void result.current.take());
     await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })));
   }
-  await waitFor(() =>
-    expect(result.current.photos.map(({ state }) => state)).toEqual(['ready', 'failed', 'uploading']),
-  );
-  expect(await areThere()).toEqual([true, true, true]);
   unmount();
-  await waitFor(async () => expect(await areThere()).toEqual([false, false, true]));
-  arrive('evidence');
+  arrive('second');
+  const states = (shown: typeof result) => shown.current.photos.map(({ state }) => state);
+  const again = show();
+  await waitFor(() => expect(states(again.result)).toEqual(['ready', 'failed', 'ready']));
+  expect([again.result.current.readyEvidenceIds, await areThere()]).toEqual([
+    ['first', 'second'],
+    [true, true, true],
+  ]);
+  act(() => again.result.current.clear());
   await waitFor(async () => expect(await areThere()).toEqual([false, false, false]));
+});
+
+test('a photo that was on its way when the application ended is sent by the next, and no colleague sees it', async () => {
+  const uri = `${files.cacheDirectory()}killed.jpg`;
+  await files.writeText(uri, 'photo');
+  const photos = [{ uri, evidenceId: null, state: 'uploading' as const }];
+  await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'acoperiș' }, { value: photos });
+  upload.mockResolvedValue('evidence');
+  const showRoof = () => renderHook(() => useLucrarePhotos('acoperiș', upload, isOnline));
+  signInAs(CARMEN);
+  const colleague = showRoof();
+  await act(async () => undefined);
+  expect(colleague.result.current.photos).toEqual([]);
+  colleague.unmount();
+  signInAs(BOGDAN);
+  const { result } = showRoof();
+  await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
+  expect(upload).toHaveBeenCalledTimes(1);
 });

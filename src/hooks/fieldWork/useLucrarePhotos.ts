@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
+import { useStore } from 'zustand';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
@@ -12,61 +13,59 @@ import {
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { useEnteredDraft } from '../useEntered';
+import { useStateOf } from '../useStateOf';
 import { useWorkerSession } from '../useWorkerSession';
-
-interface Strip {
-  taskId: string | null;
-  photos: LucrarePhoto[];
-  error: string | null;
-}
 
 const QUALITY = 0.6;
 
-const discard = (uri: string) => files.remove(uri).catch(() => undefined);
-const emptyStrip = (taskId: string | null): Strip => ({ taskId, photos: [], error: null });
+/** The addresses of those that this process is sending, also after their screen was left. */
+const underWay = new Set<string>();
 
 export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
 
-/** The photos of one task or issue. Each is sent as soon as it is taken. */
+/**
+ * The photos of one task or issue. Each is sent as soon as it is taken, and stays part of the report until that has gone:
+ * also when the screen is left before, or Android ends the application.
+ */
 export function useLucrarePhotos(
   taskId: string | null,
   upload: LucrarePhotoUpload = uploadLucrarePhoto,
   isOnline = phoneIsOnline,
 ) {
-  const [held, setHeld] = useState(() => emptyStrip(taskId));
-  if (held.taskId !== taskId) setHeld(emptyStrip(taskId));
-  const { photos, error } = held;
+  const draft = useEnteredDraft<LucrarePhoto[]>('photos', taskId);
+  const { value: photos = [] } = useStore(draft.store);
+  const [error, setError] = useStateOf<string | null>(String(taskId), null);
 
-  // What the camera or the server answers belongs to the subject for which it was asked.
-  const subject = useRef<{ taskId: string | null; resting: Set<string> } | null>(null);
+  // What the camera answers belongs to the subject for which it was asked.
+  const subject = useRef<object | null>(null);
   const { session } = useWorkerSession();
   const owner = JSON.stringify([session.workerId, taskId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once for each subject
   useEffect(() => {
-    // The photos that are not being sent. They are shown as long as the strip is open, and nobody looks for them later.
-    const resting = new Set<string>();
-    subject.current = { taskId, resting };
+    subject.current = {};
     if (taskId) void takeUpLeft();
     return () => {
       subject.current = null;
-      resting.forEach(discard);
     };
-  }, [taskId]);
+  }, [draft]);
 
   function begin() {
     const began = subject.current;
     const isWanted = () => began !== null && subject.current === began;
-    const change = (make: (strip: Strip) => Partial<Strip>) => {
-      if (isWanted()) setHeld((strip) => ({ ...strip, ...make(strip) }));
+    const say = (text: string | null) => isWanted() && setError(text);
+    const change = (make: (photos: LucrarePhoto[]) => LucrarePhoto[]) => {
+      draft.set(make(draft.store.getState().value ?? []));
     };
-    const say = (error: string | null) => change(() => ({ error }));
 
     async function send(uri: string): Promise<void> {
+      if (underWay.has(uri)) return;
       const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
-        change(({ photos }) => ({ photos: photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)) }));
+        change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)));
+      const release = draft.use();
+      underWay.add(uri);
       say(null);
       mark('uploading');
-      began?.resting.delete(uri);
       try {
         if (!taskId) throw new Error('no_subject');
         if (!(await isOnline())) throw new Error('no_internet');
@@ -76,8 +75,8 @@ export function useLucrarePhotos(
         mark('failed');
         say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
       } finally {
-        if (isWanted()) began?.resting.add(uri);
-        else void discard(uri);
+        underWay.delete(uri);
+        release();
       }
     }
     return { isWanted, change, say, send };
@@ -85,13 +84,23 @@ export function useLucrarePhotos(
 
   async function add(uri: string): Promise<void> {
     const { change, send } = begin();
-    change(({ photos }) => ({ photos: [...photos, { uri, evidenceId: null, state: 'uploading' }] }));
+    await draft.load();
+    change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading' }]);
     await send(uri);
   }
 
+  /** Those that were still on their way when the application ended, and what the camera has for it since. */
   async function takeUpLeft(): Promise<void> {
-    const { isWanted } = begin();
-    const uris = await photosLeftFor(owner);
+    const { isWanted, change, send } = begin();
+    const left = photosLeftFor(owner);
+    await draft.load();
+    const unsent = (draft.store.getState().value ?? []).filter(({ state }) => state !== 'ready');
+    for (const { uri, state } of unsent) {
+      // Android empties the cache when it needs the room.
+      if (!(await files.exists(uri))) change((photos) => photos.filter((one) => one.uri !== uri));
+      else if (state === 'uploading') void send(uri);
+    }
+    const uris = await left;
     if (isWanted()) await Promise.all(uris.map(add));
   }
 
@@ -124,6 +133,10 @@ export function useLucrarePhotos(
       if (uri && isWanted()) await add(uri);
     },
     retry: (uri: string) => begin().send(uri),
-    clear: () => setHeld((strip) => ({ ...strip, photos: [] })),
+    /** The report has gone. */
+    clear(): void {
+      draft.set(undefined);
+      for (const { uri } of photos) files.remove(uri).catch(() => undefined);
+    },
   };
 }

@@ -1,14 +1,14 @@
-import { useState } from 'react';
 import type { TaskSteps } from '@/services/fieldWork/tasks/taskSteps';
+import { useEntered } from '../useEntered';
 
 export type StepTicks = ReturnType<typeof useStepTicks>;
 
 /** The worker's ticks, for as long as the list is the one that they were made on. */
-export function useStepTicks(steps: TaskSteps | null) {
+export function useStepTicks(taskId: string | null, steps: TaskSteps | null) {
   const saved = (steps?.items ?? []).flatMap(({ id, checked }) => (checked ? [id] : [])).sort();
   const { templateVersion, taskRevision, baseSubmissionId } = steps?.binding ?? {};
   const list = JSON.stringify([saved, templateVersion, taskRevision, baseSubmissionId]);
-  const [own, setOwn] = useState<{ list: string; ids: string[] } | null>(null);
+  const [own, setOwn] = useEntered<{ list: string; ids: string[] } | null>('task_ticks', taskId, null);
   const ids = own?.list === list ? own.ids : saved;
   return {
     ids,

@@ -5,6 +5,9 @@ import { hasLastChangeArrived } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import { isCompleteOwner } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
+import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
 import { useWorkerSession } from '../useWorkerSession';
 import { useDayHours } from './useDayHours';
@@ -17,12 +20,20 @@ import { useTaskSteps } from './useTaskSteps';
 /** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
 const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
-/** The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours. */
-function useReportHours(ofLatestRead: TaskHours | null) {
+/**
+ * The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours: for as
+ * long as it is the day on which he opened it.
+ */
+function useReportHours(taskId: string | null, ofLatestRead: TaskHours | null) {
+  const [openedOn] = useState(() => toRomaniaDateKey(phoneTime.now()));
   const [hasDay, setHasDay] = useState(false);
   if (ofLatestRead && !hasDay) setHasDay(true);
   const ofContext = ofLatestRead ?? (hasDay ? UNKNOWN_DAY : null);
-  const [typed, setTyped] = useState<{ text: string; day: TaskHours | null } | null>(null);
+  const [typed, setTyped] = useEntered<{ text: string; day: TaskHours | null } | null>(
+    `task_hours_${openedOn}`,
+    taskId,
+    null,
+  );
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
   return {
@@ -31,7 +42,6 @@ function useReportHours(ofLatestRead: TaskHours | null) {
     text,
     isFreeField: day === null,
     value: reportedHours(text, day === null),
-    isEdited: typed !== null && (day !== null || text.trim() !== ''),
     type: (text: string) => setTyped({ text, day }),
     reset: () => setTyped(null),
   };
@@ -56,12 +66,17 @@ export function useTaskWork(taskId: string | null) {
     () => appState.subscribe((state) => state === 'active' && !hasContext.current && setNonce((last) => last + 1)),
     [hasContext],
   );
+  const [note, setNote] = useEntered('task_note', taskId, '');
   const steps = useTaskSteps({ taskId, context, blocked, onRefreshContext });
-  const ticks = useStepTicks(steps.context.steps);
+  const ticks = useStepTicks(taskId, steps.context.steps);
+  const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null));
+  const photos = useLucrarePhotos(taskId);
   const { loaded, error, check: onCheck } = transitions;
   return {
     transitions,
     blocked,
+    note,
+    setNote,
     /** Saved steps are told of beside the steps. */
     pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, loaded, error, onCheck },
     beforeWork: {
@@ -79,7 +94,13 @@ export function useTaskWork(taskId: string | null) {
         !!taskId && isCompleteOwner(session) && (await steps.save(ticks.ids)) && hasLastChangeArrived(session, taskId),
     },
     refreshContext: onRefreshContext,
-    hours: useReportHours(useDayHours(taskId, context?.hours ?? null)),
-    photos: useLucrarePhotos(taskId),
+    hours,
+    photos,
+    /** The report has gone with all of it. */
+    clearReport(): void {
+      setNote('');
+      hours.reset();
+      photos.clear();
+    },
   };
 }

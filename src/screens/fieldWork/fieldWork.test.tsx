@@ -78,8 +78,9 @@ function showDetail(subjectType: FieldSubjectType, subjectId: string) {
   return showSignedIn(<TerenDetaliuScreen />);
 }
 
-beforeEach(() => {
+beforeEach(async () => {
   jest.clearAllMocks();
+  await keyValue.multiRemove((await keyValue.getAllKeys()).filter((key) => key.startsWith('@entered_draft')));
   subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
   transitions = [];
   jest.mocked(useLocalSearchParams).mockReturnValue({});
@@ -173,6 +174,27 @@ test('a page that stood open all day reports the day’s hours, not those of the
   query.mockResolvedValue(hours(480));
   await comeBack();
   await screen.findByDisplayValue('8:00', {}, PATIENCE);
+});
+
+test.each<[string, FieldSubjectType, string, string]>([
+  ['a task’s note', 'task', 'zid', 'Observație sau blocaj'],
+  ['a task’s hours', 'task', 'zid', 'Ore la lucrarea asta'],
+  ['what was done about a problem', 'issue', 'gol', 'Ce ai făcut ca să o rezolvi?'],
+  ['what is said of a machine’s use', 'equipment', 'm', 'Observație opțională'],
+])('%s is there when the application is opened again, and no colleague sees it', async (_, subjectType, id, field) => {
+  subjects.push(
+    ['equipment', 'm', { custodyState: 'held' }],
+    ['issue', 'gol', { status: 'reported', ownedByYou: true }],
+  );
+  await showDetail(subjectType, id);
+  const shown = async () => (await screen.findByLabelText(field, {}, PATIENCE)).props.value;
+  await type(field, '7:15');
+  screen.unmount();
+  await showDetail(subjectType, id);
+  await waitFor(async () => expect(await shown()).toBe('7:15'), PATIENCE);
+  signInAnother();
+  await act(async () => undefined);
+  expect(await shown()).not.toBe('7:15');
 });
 
 test.each<[string, ComponentType, object, string]>([

@@ -16,6 +16,7 @@ import { FingerSignaturePad } from '@/components/FingerSignaturePad';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
+import { useEntered } from '@/hooks/useEntered';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -69,7 +70,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
   const { hasReadToEnd, ...readingEvents } = useReadToEnd();
   const [choice, setChoice] = useState<WorkerNoticeChoice | null>(null);
   const [hasPhoneConsent, setPhoneConsent] = useState(false);
-  const [comment, setComment] = useState('');
+  const [comment, setComment] = useEntered('notice_comment', notice.noticeId, '');
   const [strokes, setStrokes] = useStateOf<readonly SignatureStroke[]>(`${notice.noticeId} ${notice.textSha256}`, []);
   const isSigned = signatureHasInk(strokes);
   const [isDrawing, setDrawing] = useState(false);

@@ -31,9 +31,9 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         maxLength={500}
         multiline
         numberOfLines={3}
-        onChangeText={sheet.setNotes}
+        onChangeText={sheet.setNote}
         placeholder={copy('Ce ai făcut? Ai întâmpinat probleme?')}
-        value={sheet.notes}
+        value={sheet.note}
       />
       <ActionButton
         icon="send"

@@ -20,7 +20,7 @@ export type { WorkerTaskRow };
 
 type TaskDetailModalProps = Omit<TaskSheetProps, 'task'> & { isOpen: boolean; task: WorkerTaskRow | null };
 
-/** Starts a task and reports it. What was typed or photographed lasts for one opening, task and worker. */
+/** Starts a task and reports it. */
 export function TaskDetailModal({ isOpen, task, ...props }: TaskDetailModalProps) {
   const { companyId, workerId } = useSessionOwner();
   if (!isOpen || !task) return null;

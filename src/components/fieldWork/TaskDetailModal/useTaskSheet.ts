@@ -41,23 +41,15 @@ const REPORT: typeof START = {
   notSaved: { title: 'Fără conexiune', message: 'Nu am putut salva raportul nici pe telefon. Încearcă din nou.' },
   failed: { title: 'Eroare', message: 'Nu am putut trimite raportul lucrării.' },
 };
-const DROP_DRAFT = {
-  title: 'Închizi fără să trimiți?',
-  message: 'Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.',
-  buttons: ['Continuă editarea', 'Șterge ciorna'],
-  destructive: true,
-};
-
 export type TaskSheetState = ReturnType<typeof useTaskSheet>;
 
 export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
   const { session } = useWorkerSession();
   const taskId = task._id;
   const work = useTaskWork(taskId);
-  const { hours, photos, steps, transitions } = work;
+  const { note, hours, photos, steps, transitions } = work;
   const { isBusy, isRunning, run } = useOneAtATime();
   const [isReporting, setReporting] = useState(false);
-  const [notes, setNotes] = useState('');
   const requiresPhoto = task.requiresPhoto === true;
 
   useEffect(() => {
@@ -76,6 +68,7 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       if (!(await mayGo())) return;
       try {
         const { status } = await change({ session, taskId });
+        if (alerts === REPORT) work.clearReport();
         hapticService.success();
         void alertService.show(alerts[status]);
         if (status === 'canonical') onTaskUpdated?.();
@@ -94,8 +87,6 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
     requiresPhoto,
     isBusy,
     isReporting,
-    notes,
-    setNotes,
     start: () => submit(START, startTask),
     openReport(): void {
       hapticService.light();
@@ -104,15 +95,13 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
     },
     sendReport(): void {
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
-      const report = { note: notes.trim() || undefined, ...hours.value, evidenceRefs };
+      const report = { note: note.trim() || undefined, ...hours.value, evidenceRefs };
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
       submit(REPORT, (task) => reportTask(task, report), mayGo);
     },
-    async close(): Promise<void> {
-      if (isRunning.current) return;
-      const hasDraft = notes.trim() !== '' || hours.isEdited;
-      if (!hasDraft || (await alertService.show(DROP_DRAFT)) === 1) onClose();
+    close(): void {
+      if (!isRunning.current) onClose();
     },
   };
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useEntered } from '@/hooks/useEntered';
 import { inspectionRevisionOf } from '@/services/fieldWork/machines/inspections';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { toText } from '@/utils/plainData';
@@ -31,12 +32,13 @@ export function useEquipmentActions(detail: SubjectDetail) {
   );
   const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
   const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
-  const [typedUsage, setUsage] = useState(NO_USAGE);
+  const machineId = subjectType === 'equipment' ? detail.subjectId : null;
+  const [typedUsage, setUsage] = useEntered('machine_usage', machineId, NO_USAGE);
   // A machine that has moved does not take the other site's task along.
   const usage = { ...typedUsage, taskId: taskChoices.find(({ id }) => id === typedUsage.taskId)?.id ?? null };
-  const [verdict, setVerdict] = useState<'functional' | 'defective'>('functional');
-  const [inspectionNote, setInspectionNote] = useState('');
-  const [defect, setDefect] = useState('');
+  const [verdict, setVerdict] = useEntered<'functional' | 'defective'>('machine_verdict', machineId, 'functional');
+  const [inspectionNote, setInspectionNote] = useEntered('machine_inspection', machineId, '');
+  const [defect, setDefect] = useEntered('machine_defect', machineId, '');
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
   const [showsMore, setShowsMore] = useState(false);
 
@@ -49,7 +51,7 @@ export function useEquipmentActions(detail: SubjectDetail) {
     ),
     taskChoices,
     usage,
-    editUsage: (change: Partial<typeof usage>) => setUsage((last) => ({ ...last, ...change })),
+    editUsage: (change: Partial<typeof usage>) => setUsage({ ...typedUsage, ...change }),
     verdict,
     setVerdict,
     inspectionNote,
@@ -95,7 +97,13 @@ export function useEquipmentActions(detail: SubjectDetail) {
           expectedRevision: inspectionRevisionOf(payload, detail.actions),
         },
         'Inspecția este salvată pe telefon.',
-        { collectEvidence: true, onRecorded: () => setInspectionNote('') },
+        {
+          collectEvidence: true,
+          onRecorded() {
+            setInspectionNote('');
+            setVerdict('functional');
+          },
+        },
       ),
     saveDefect: () =>
       record('equipment_defect', { action: 'report', reason: defect.trim() }, 'Defectul este salvat pe telefon.', {

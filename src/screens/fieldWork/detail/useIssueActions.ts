@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
+import { useEntered } from '@/hooks/useEntered';
 import { useLatest } from '@/hooks/useLatest';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
 import { decideOnce, refusalWords } from '@/services/fieldWork/onlineCall';
@@ -14,7 +15,7 @@ export type IssueActions = ReturnType<typeof useIssueActions>;
 export function useIssueActions(detail: SubjectDetail) {
   const { session, complain } = detail;
   const issueId = detail.subjectType === 'issue' ? detail.subjectId : null;
-  const [resolution, setResolution] = useState('');
+  const [resolution, setResolution] = useEntered('issue_resolution', issueId, '');
 
   // A photo changes the issue. The token that it brings counts until the phone's copy brings another.
   const ofSnapshot = detail.snapshot?.payload.mutationToken;

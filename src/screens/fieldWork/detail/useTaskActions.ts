@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
@@ -18,9 +18,8 @@ export function useTaskActions(detail: SubjectDetail) {
   const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
   const task = taskId ? detail.snapshot : null;
   const work = useTaskWork(taskId);
-  const { hours, photos, steps } = work;
+  const { note, setNote, hours, photos, steps } = work;
   const reporting = useOneAtATime();
-  const [note, setNote] = useState('');
   const requiresPhoto = task?.payload.requiresPhoto === true;
 
   const { companyId, workerId } = task ?? {};
@@ -40,11 +39,8 @@ export function useTaskActions(detail: SubjectDetail) {
       {
         collectEvidence: !!report,
         onRecorded() {
-          setNote('');
-          if (report) {
-            photos.clear();
-            hours.reset();
-          }
+          if (report) work.clearReport();
+          else setNote('');
           return work.transitions.refresh();
         },
       },
@@ -57,8 +53,6 @@ export function useTaskActions(detail: SubjectDetail) {
     // The steps that go before the report take nothing out of his hands.
     blocked: work.blocked && !reporting.isBusy,
     requiresPhoto,
-    note,
-    setNote,
     pause: () => record('paused', 'Pauza este salvată pe telefon.'),
     block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
