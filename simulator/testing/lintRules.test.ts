@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path';
 const PLANTED: [refused: string, complaint: string, allowed: string][] = [
   ['activeSessionPointer.remove();', 'pointer has its writers', 'activeSessionPointer.read();'],
   ["keyValue.setItem('@time_tracking_active_session', '');", 'pointer has its writers', "keyValue.setItem('@a', '');"],
+  ["convex.mutation('tasks:start');", 'never sends later', "convex.watchQuery('tasks:list');"],
   ["export const a = ['pending', 'retrying'];", 'names beside the schema', "export const b = ['pending', 'later'];"],
 ];
 
