@@ -61,16 +61,22 @@ test('a dispute that the phone could not keep stays in the form, and can be sent
   expect(mutation.mock.calls).toMatchObject([[expect.any(String), { message: MESSAGE }]]);
 });
 
-test('what was typed is not closed away unasked, stays under a renewed token, and is never shown to the next worker', async () => {
+test('what was typed is there when the form is opened again, stays under a renewed token, and is never shown to the next worker', async () => {
   await fillIn();
   await press('Închide');
-  await press('Continuă editarea');
-  screen.getByDisplayValue(MESSAGE);
-  expect(onClose).not.toHaveBeenCalled();
+  expect(onClose).toHaveBeenCalled();
+  screen.unmount();
+  const form = <DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />;
+  await showSignedIn(form);
+  await screen.findByDisplayValue(MESSAGE, {}, PATIENCE);
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
   screen.getByDisplayValue(MESSAGE);
 
   act(() => signInAs(CARMEN));
   screen.getByText('Sesiune expirată');
+  expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
+  screen.rerender(<DisputeModal isOpen {...CARMEN} {...{ onClose, onSuccess }} />);
+  await screen.findByRole('button', { name: /^Ore lipsă/ }, PATIENCE);
+  await act(async () => undefined);
   expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
 });

@@ -4,7 +4,6 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { type CompleteSessionOwner, isCompleteOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
-import { ConfirmDialog } from '../ConfirmDialog';
 import { Modal } from '../Modal';
 import { type } from '../pageStyles';
 import { CopyText } from '../text';
@@ -25,7 +24,7 @@ export interface DisputeModalProps extends DisputeFormProps {
   companyId: string | null | undefined;
 }
 
-/** Asks the office to check one day. It changes no hours, and keeps nothing of a form that was not sent. */
+/** Asks the office to check one day. It changes no hours. */
 export function DisputeModal({ isOpen, workerId, companyId, ...form }: DisputeModalProps) {
   const { key, session } = useWorkerSession();
   const owner = { companyId, workerId };
@@ -83,16 +82,6 @@ function DisputeForm({
         {step === 'details' && fields.type && <DetailsStep form={form} disputeType={fields.type} projects={projects} />}
         {step === 'success' && <SuccessStep form={form} onClose={opening.onClose} />}
       </View>
-      <ConfirmDialog
-        visible={form.asksToDiscard}
-        destructive
-        title={copy('Închizi fără să trimiți?')}
-        message={copy('Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.')}
-        cancelLabel={copy('Continuă editarea')}
-        confirmLabel={copy('Șterge ciorna')}
-        onClose={form.keepEditing}
-        onConfirm={opening.onClose}
-      />
     </Modal>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { feedback, hapticService } from '@/services/feedback';
 import { type AlertRequest, alertService } from '@/services/feedback/alertService';
 import {
@@ -20,8 +20,10 @@ import {
   recordedHoursOf,
 } from '@/services/submissions/disputeForm';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
+import { useEntered } from '../useEntered';
 import { useWorkerSession } from '../useWorkerSession';
 
 /** What the screen that opens the form knows of the disputed day. */
@@ -62,27 +64,27 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const { weekEntries = [], initialMessage, onClose } = opening;
   const initialDay = instantOrNull(opening.initialDate);
   const { isCurrent } = useWorkerSession();
-  const [fields, setFields] = useState(() => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''));
-  const [step, setStep] = useState<'type' | 'details' | 'success'>('type');
+  const initial = useMemo(
+    () => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
+    [initialDay, initialMessage],
+  );
+  const subject = [toRomaniaDateKey(initial.day), opening.timeEntryId ?? ''].join(' ');
+  const [entered, setFields] = useEntered('dispute', subject, initial);
+  /** The receipt names the day and the type that were queued. */
+  const [queued, setQueued] = useState<DisputeFields | null>(null);
+  const fields = queued ?? entered;
+  const [chosenStep, setStep] = useState<'type' | 'details' | 'success' | null>(null);
+  const step = chosenStep ?? (fields.type && hasEnteredSomething(fields) ? 'details' : 'type');
   const [hasDayError, setDayError] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [wasSent, setSent] = useState(false);
-  const [asksToDiscard, setAsksToDiscard] = useState(false);
   const isTaken = useRef(false);
-
-  useEffect(() => {
-    if (initialDay !== null) setFields((earlier) => ({ ...earlier, day: initialDay, typedDay: '' }));
-  }, [initialDay]);
-  useEffect(() => {
-    if (initialMessage) setFields((earlier) => ({ ...earlier, message: initialMessage }));
-  }, [initialMessage]);
 
   const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
   const recordedHours = recordedHoursOf(weekEntries, fields.day);
 
-  // The receipt names the day and the type: they stay those that were queued.
   function change(patch: Partial<DisputeFields>): void {
-    if (!isTaken.current) setFields((earlier) => ({ ...earlier, ...patch }));
+    if (!isTaken.current) setFields({ ...fields, ...patch });
   }
 
   function choose(patch: Partial<DisputeFields>): void {
@@ -101,7 +103,10 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
         message: reason ?? 'Verifică spațiul telefonului și încearcă din nou.',
       });
     });
-    if (!item || !isCurrent()) return;
+    if (!item) return;
+    setQueued(fields);
+    setFields(initial);
+    if (!isCurrent()) return;
     const isSent = (await answerWithin(sendAtOnce(item), CONFIRMATION_LIMIT_MS)) === true;
     if (!isCurrent()) return;
     setBusy(false);
@@ -138,7 +143,6 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     isDurationInvalid: isDurationInvalid(fields),
     isBusy,
     wasSent,
-    asksToDiscard,
     change,
     submit,
     chooseDay(day: number) {
@@ -159,10 +163,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       setStep('type');
     },
     dismiss() {
-      if (isBusy) return;
-      if (step === 'success' || !hasEnteredSomething(fields)) onClose();
-      else setAsksToDiscard(true);
+      if (!isBusy) onClose();
     },
-    keepEditing: () => setAsksToDiscard(false),
   };
 }
