@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { NOTICE_KINDS } from '@/services/notifications/kinds';
 
 /** Where notices are made, and their taps understood. */
 const PLACES = ['services/notifications', 'services/attendanceMode/pontajModeService', 'utils/notifications'];
@@ -13,7 +14,10 @@ const textsOf = (place: string) => {
 
 /** Every type of notice that the code names there, among other names. */
 const TYPES = [
-  ...new Set(PLACES.flatMap(textsOf).flatMap((text) => [...text.matchAll(NAME)].map(([, type]) => type!))),
+  ...new Set([
+    ...Object.keys(NOTICE_KINDS),
+    ...PLACES.flatMap(textsOf).flatMap((text) => [...text.matchAll(NAME)].map(([, type]) => type!)),
+  ]),
 ];
 
 /** What a push or a notice of each type may carry: a subject, or an item of its reader's feed. */

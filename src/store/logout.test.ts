@@ -68,7 +68,6 @@ function registerPartners(app: Application, counted = { summary: summary(), brea
     attendanceRecoveryService: { clearForLogout: note('recovery') },
     notificationFeed: { clearAll: note('feed'), refresh: () => undefined },
     workerNotifications: {
-      dismissWorkerFeedNotifications: () => undefined,
       resetBadgeCount: () => undefined,
       scheduleTokenExpiryWarning: () => undefined,
     },

@@ -477,7 +477,6 @@ describe('an expiry', () => {
     const app = await withSessionOf(ION);
     app.partners.replace({
       workerNotifications: {
-        dismissWorkerFeedNotifications: () => undefined,
         resetBadgeCount: () => undefined,
         scheduleTokenExpiryWarning: (left) => warnings.push(left),
       },

@@ -1,6 +1,8 @@
+import { until } from '@simulator/testing/until';
 import { act, render } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import type { NotificationTap } from '#platform/notifications';
+import { singleCalls } from '@/services/foundation/callNow';
 import { type BackendWatch, convex } from '@/services/foundation/convex';
 import { notificationFeed } from '@/services/notifications';
 import { BOGDAN, QUIET_DAY, signInAs } from '@/services/notifications/testing';
@@ -106,7 +108,7 @@ test('a refused bootstrap tells of an ended session like any other watched query
 });
 
 test('a tapped announcement opens, and is confirmed, also when the token is renewed between the tap and its screen', async () => {
-  const confirm = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  const confirm = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
   let tap: (tap: NotificationTap) => void = () => undefined;
   jest.spyOn(getNotifications()!, 'onTapped').mockImplementation((listener) => {
     tap = listener;
@@ -122,7 +124,6 @@ test('a tapped announcement opens, and is confirmed, also when the token is rene
     tap({ notification: { identifier: 'a1', deliveredAt: 1, content }, actionIdentifier: 'default' });
     useAuthStore.setState({ sessionToken: 'renewed' });
   });
-  await told();
+  await until(() => expect(confirm).toHaveBeenCalledTimes(1));
   expect(router.push).toHaveBeenCalledWith({ pathname: '/siguranta' });
-  expect(confirm).toHaveBeenCalledTimes(1);
 });

@@ -5,31 +5,21 @@ import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
-  dismissNoticesOfOthers,
   followNotificationTaps,
   handleNotificationEngineError,
   type RouteParams,
   tellNews,
 } from '@/services/notifications';
 import { startAttendanceDutyReminders } from '@/services/notifications/attendanceDutyReminders';
-import { useAuthStore } from '@/store/authStore';
 
 const LEAVES_PAGE = { paginationOpts: { numItems: 50, cursor: null } };
 
 /** Keeps the worker's notifications up to date beside the screens. */
 export function NotificationEngineHost() {
   useEffect(startAttendanceDutyReminders, []);
-  useOwnNoticesOnly();
   useTappedNotices();
   useNews();
   return null;
-}
-
-function useOwnNoticesOnly(): void {
-  const isLoading = useAuthStore((session) => session.isLoading);
-  const { key } = useWorkerSession();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: looked at anew whenever another worker may be there
-  useEffect(() => (isLoading ? undefined : dismissNoticesOfOthers()), [isLoading, key]);
 }
 
 const open = (pathname: string, params?: RouteParams) => openScreen({ pathname, params });

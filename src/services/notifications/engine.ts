@@ -2,10 +2,9 @@ import { mobileLanguageReady } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import type { SignIn } from '@/store/signedIn';
-import { dismissWorkerFeedNotifications } from '@/utils/notifications';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { runDeriver } from './deriver';
-import { captureFeedOwner, feedOwnerKey, isFeedOwner } from './feed';
+import { isFeedOwner } from './feed';
 import { postNews } from './poster';
 import { buildSourceRows, type SourceAnswers } from './sourceRows';
 
@@ -19,18 +18,6 @@ export async function tellNews(answers: SourceAnswers, owner: SignIn): Promise<v
   } catch (error) {
     console.warn('[Notifications] News could not be told:', error);
   }
-}
-
-/** Leaves in the tray only the feed notices of whoever is signed in. Answers its stop. */
-export function dismissNoticesOfOthers(): () => void {
-  let isStopped = false;
-  const owner = captureFeedOwner();
-  const isCurrent = () =>
-    !isStopped && !useAuthStore.getState().isLoading && (owner ? isFeedOwner(owner) : captureFeedOwner() === null);
-  void dismissWorkerFeedNotifications({ preserveOwnerKey: owner ? feedOwnerKey(owner) : undefined, isCurrent });
-  return () => {
-    isStopped = true;
-  };
 }
 
 const SESSION_ERROR_CODES = [

@@ -1,4 +1,5 @@
 import { mmkvStorage } from '@/database/mmkvStorage';
+import type { CompleteSessionOwner } from '@/store/authStore';
 import {
   type CompleteSession,
   captureCompleteSession,
@@ -51,7 +52,7 @@ export const isFeedOwner = (session: SignIn | null): session is CompleteSession 
   isSameSignIn(session, captureFeedOwner());
 
 /** As it is stored with the feed, and with each notice. */
-export const feedOwnerKey = ({ companyId, workerId }: CompleteSession) => JSON.stringify([companyId, workerId]);
+export const feedOwnerKey = ({ companyId, workerId }: CompleteSessionOwner) => JSON.stringify([companyId, workerId]);
 
 const recordOr = <T extends object>(value: unknown, otherwise: T): T => (isRecord(value) ? (value as T) : otherwise);
 

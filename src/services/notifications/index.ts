@@ -1,10 +1,10 @@
 export {
-  dismissNoticesOfOthers,
   getNotificationEngineSessionErrorCode,
   handleNotificationEngineError,
   tellNews,
 } from './engine';
 export { captureFeedOwner, isFeedOwner, notificationFeed } from './feed';
+export { dataOfFeedItem, type RouteParams, screenOfFeedItem } from './kinds';
 export { notifyNew, postNews } from './poster';
 export {
   receiptTargetFromPushData,
@@ -14,5 +14,5 @@ export {
 } from './receipts';
 export type { SourceAnswers } from './sourceRows';
 export { followNotificationTaps } from './tapListener';
-export type { RouteParams } from './tapRouter';
+
 export type { NewNotification, NotificationReceiptTarget, WorkerNotification } from './types';

@@ -6,12 +6,14 @@ import { singleCalls } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { getNotifications } from '@/utils/notifications';
-import { dismissNoticesOfOthers, handleNotificationEngineError } from './engine';
+import { handleNotificationEngineError } from './engine';
 import { captureFeedOwner, notificationFeed } from './feed';
+import type { RouteParams } from './kinds';
 import { notifyNew } from './poster';
 import { followNotificationTaps } from './tapListener';
-import { forgetHandledTaps, type RouteParams } from './tapRouter';
+import { forgetHandledTaps } from './tapRouter';
 import { BOGDAN, CARMEN, clearTray, idsInTray, readStoredFeed, signInAs, startWithFeed } from './testing';
+import { keepTrayTrue } from './tray';
 import type { NewNotification } from './types';
 
 const item = (id: string, more: Partial<NewNotification> = {}): NewNotification => ({
@@ -118,9 +120,9 @@ test('the next worker on the phone sees nothing of the one before, and gets noth
   await useNotificationStore.getState().refresh();
   expect(useNotificationStore.getState().items).toEqual([]);
   await notifyNew(added, owner);
-  dismissNoticesOfOthers();
-  await settled();
-  expect(idsInTray()).toEqual([]);
+  const stopTidying = keepTrayTrue();
+  await until(() => expect(idsInTray()).toEqual([]));
+  stopTidying();
 });
 
 test('without a sign-out too, a feed stays with its owner until somebody else has one', async () => {
@@ -195,8 +197,16 @@ test.each<[string, object, ...[string, RouteParams?][]]>([
     '/qa',
     '/ore/../magic-link',
     '/ore?token=t',
-  ].map((route): [string, object] => [`a push to ${route}`, feedPush({ route, params: { token: 't' } })]),
-  ['a push without a place', feedPush({})],
+  ].map((route): [string, object, [string, undefined]] => [
+    `a push to ${route}`,
+    feedPush({ route, params: { token: 't' } }),
+    ['/notificari', undefined],
+  ]),
+  [
+    'the firm’s announcement',
+    feedPush({ receiptKind: 'worker_announcement', messageId: 'a1' }),
+    ['/notificari', undefined],
+  ],
   [
     'a message of the office',
     feedPush({ receiptKind: 'mobile_agent_message', messageId: 'm1', commandId: 'c1', threadId: 't1' }),

@@ -6,37 +6,11 @@ import {
   ensureNotificationChannels,
   getNotifications,
   NOTIFICATION_CHANNELS,
-  type ReplaceableNotificationInput,
-  scheduleReplaceableNotification,
 } from '@/utils/notifications';
 import { captureFeedOwner, feedOwnerKey, isFeedOwner, notificationFeed } from './feed';
+import { dataOfFeedItem } from './kinds';
+import { postNotice } from './post';
 import type { WorkerNotification } from './types';
-
-/** With what a tap needs to open the right screen and to confirm the right message. */
-function buildNotificationInput(
-  item: WorkerNotification,
-  owner: CompleteSession,
-  identifier: string,
-): ReplaceableNotificationInput {
-  const { id, type, title, body = '', route = null, params = null, receiptTarget } = item;
-  const data = {
-    feedOwnerKey: feedOwnerKey(owner),
-    route,
-    params,
-    notifType: type,
-    notificationId: id,
-    receiptKind: receiptTarget?.kind ?? null,
-    messageId: receiptTarget?.messageId ?? null,
-    threadId: (receiptTarget?.kind === 'mobile_agent_message' && receiptTarget.threadId) || null,
-    commandId: receiptTarget?.commandId ?? null,
-  };
-  return {
-    identifier,
-    type: `worker_notif:${type}`,
-    channelId: NOTIFICATION_CHANNELS.default,
-    content: { title, body, data },
-  };
-}
 
 /** Shows new items of the feed in the phone's tray, as long as their owner is signed in. Never rejects. */
 export async function notifyNew(
@@ -47,9 +21,15 @@ export async function notifyNew(
   await ensureNotificationChannels().catch(() => undefined);
   for (const item of items) {
     if (!isFeedOwner(owner)) return;
+    const { type, title, body = '' } = item;
     const identifier = `worker-feed:${crypto.randomUuid()}`;
-    const input = buildNotificationInput(item, owner, identifier);
-    await scheduleReplaceableNotification(input).catch(() => undefined);
+    await postNotice(`worker_notif:${type}`, {
+      identifier,
+      channelId: NOTIFICATION_CHANNELS.default,
+      title,
+      body,
+      data: dataOfFeedItem(item),
+    });
     if (!isFeedOwner(owner)) await cancelAndDismissNotification(identifier);
   }
 }

@@ -2,8 +2,9 @@ import { useNotificationStore } from '@/store/notificationStore';
 import { attempt } from '@/utils/attempt';
 import { captureFeedOwner, feedOwnerKey, isFeedOwner } from './feed';
 import { followTaps } from './followTaps';
+import { kindOf, type RouteParams } from './kinds';
 import { receiptTargetFromPushData, recordNotificationOpened } from './receipts';
-import { DUTY_BOUNDARY_TYPE, handleKestraneNotificationResponse, type RouteParams } from './tapRouter';
+import { handleKestraneNotificationResponse } from './tapRouter';
 
 type Navigate = (pathname: string, params?: RouteParams) => void;
 
@@ -16,7 +17,7 @@ export function followNotificationTaps(navigate: Navigate): () => void {
 
   const stop = followTaps(async (tap) => {
     if (isStopped) return false;
-    const needsSession = tap.notification.content.data?.type !== DUTY_BOUNDARY_TYPE;
+    const needsSession = !kindOf(tap.notification.content.data ?? {})?.outlivesSignOut;
     const worker = captureFeedOwner();
     if (needsSession && !worker) return false;
     const isCurrent = () => !isStopped && (!needsSession || isFeedOwner(worker));

@@ -1,6 +1,7 @@
 import { copy } from '@/i18n';
 import { toastService } from '@/services/feedback/toastService';
-import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
+import type { NoticeType } from '@/services/notifications/kinds';
+import { postNotice } from '@/services/notifications/post';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { logRuntimeEvent } from './reporting';
 
@@ -30,27 +31,25 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
 }
 
 /** Tells the worker, inside the application and outside. Neither way keeps the other from being tried. */
-async function tellWorker(notice: { title: string; body: string; toast: string }, data: PlainRecord): Promise<void> {
+async function tellWorker(
+  type: NoticeType,
+  notice: { title: string; body: string; toast: string },
+  data?: PlainRecord,
+): Promise<void> {
   const { title, body, toast } = notice;
   try {
     toastService.show({ type: 'warning', message: toast, duration: TOAST_MS });
   } catch {
     // The notification says the same.
   }
-  await getNotifications()
-    ?.post({
-      content: { title, body, data },
-      trigger: { type: 'now' },
-      channelId: NOTIFICATION_CHANNELS.tracking,
-    })
-    .catch(() => undefined);
+  await postNotice(type, { title, body, data });
 }
 
 export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<void> {
   const { recordId, outboxId, operationId, reasonCode, reasonMessage = null } = held;
   const names = { recordId, outboxId, operationId, reasonCode };
   await logRuntimeEvent({ event: 'offline_v2_needs_review_visible', ...names, reasonMessage });
-  await tellWorker(heldAttendanceNotice(reasonCode), { type: 'attendance_needs_review', ...names });
+  await tellWorker('attendance_needs_review', heldAttendanceNotice(reasonCode), names);
 }
 
 /** Whoever is still there would else lose what he works from now on. */
@@ -58,19 +57,13 @@ export function notifyVisitEndedByOffice(): Promise<void> {
   const body = copy(
     'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.',
   );
-  return tellWorker(
-    { title: copy('Firma ți-a încheiat pontajul'), body, toast: body },
-    { type: 'attendance_ended_by_office' },
-  );
+  return tellWorker('attendance_ended_by_office', { title: copy('Firma ți-a încheiat pontajul'), body, toast: body });
 }
 
 /** It may hear so hours later, and he may be back since. */
 export function notifyVisitLeftElsewhere(): Promise<void> {
   const body = copy('Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.');
-  return tellWorker(
-    { title: copy('Pontajul tău s-a încheiat'), body, toast: body },
-    { type: 'attendance_left_elsewhere' },
-  );
+  return tellWorker('attendance_left_elsewhere', { title: copy('Pontajul tău s-a încheiat'), body, toast: body });
 }
 
 const EVENT_TIMES: Readonly<Record<string, string>> = {

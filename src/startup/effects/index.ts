@@ -4,7 +4,7 @@ import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
 import { forgetKioskRoster, watchNobodyAtKiosk } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
-import { presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
+import { followTray, presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
 import { sealPhotosLeft } from './photoEffects';
 import { qaLinks } from './qaLinks';
 import { releaseHeldPhone } from './restoreEffects';
@@ -60,6 +60,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     runSafetyIncidents,
     runMobileAgent,
     removeAlarmsOfOthers,
+    followTray,
     createSubmissionSync(),
     deepLinks.intake,
     markReady,

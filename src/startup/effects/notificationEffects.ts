@@ -2,6 +2,7 @@ import { removeScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
+import { keepTrayTrue } from '@/services/notifications/tray';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
@@ -30,6 +31,12 @@ export const registerForPush: StartupEffect = {
     if (signInKey(session)) void ensurePushRegistration();
     return undefined;
   },
+};
+
+export const followTray: StartupEffect = {
+  name: 'tray',
+  watches: ({ session }) => [session.isLoading, session.workerId, signInKey(session)],
+  start: ({ session }) => (session.isLoading ? undefined : keepTrayTrue()),
 };
 
 /** "Tomorrow you work" is for the worker who is signed in: not for nobody, and not for the next one. */

@@ -64,7 +64,6 @@ export interface SessionPartners {
   };
   /** What the phone itself shows. */
   workerNotifications: {
-    dismissWorkerFeedNotifications(): Work;
     resetBadgeCount(): Work;
     scheduleTokenExpiryWarning(days: number): Work;
   };

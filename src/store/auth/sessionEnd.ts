@@ -33,10 +33,7 @@ export const SIGNED_OUT = {
 export async function clearWorkerNotificationPrivacyState({ partners }: AuthContext): Promise<void> {
   await takeStep(() => partners.find('notificationFeed')?.clearAll());
   await takeStep(() => partners.find('notificationFeed')?.refresh());
-  await Promise.all([
-    takeStep(() => partners.find('workerNotifications')?.dismissWorkerFeedNotifications()),
-    takeStep(() => partners.find('workerNotifications')?.resetBadgeCount()),
-  ]);
+  await takeStep(() => partners.find('workerNotifications')?.resetBadgeCount());
 }
 
 export interface StoredOwner {

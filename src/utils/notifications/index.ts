@@ -2,15 +2,13 @@ export { resetBadgeCount, setupBadgeResetOnForeground } from './badge';
 export { ensureNotificationChannels, NOTIFICATION_CHANNELS, type NotificationChannelId } from './channels';
 export { getInstalledAppName } from './installedAppName';
 export { applyNoticePlan, type PlannedNotice } from './planned';
-export { dismissLegacyMaxShiftCheckoutNotifications, dismissWorkerFeedNotifications } from './removals';
+export { dismissLegacyMaxShiftCheckoutNotifications } from './removals';
 export {
   cancelAndDismissNotification,
   cancelScheduledNotificationsByType,
   checkoutNeedsReviewNotificationId,
   dismissNotificationsByType,
-  type ReplaceableNotificationInput,
   replaceNotification,
-  scheduleReplaceableNotification,
 } from './replaceable';
 export { getNotifications, typeOf } from './service';
 export {

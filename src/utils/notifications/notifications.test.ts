@@ -77,33 +77,6 @@ test('a health notice carries what support needs, and takes the place of the one
   });
 });
 
-describe('the notices of a worker’s feed', () => {
-  const post = (type: string, feedOwnerKey: string, trigger: { type: 'now' } | { type: 'date'; at: number }) =>
-    notices.getNotifications()!.post({ content: { title: type, body: '', data: { type, feedOwnerKey } }, trigger });
-
-  beforeEach(async () => {
-    await post('worker_notif:task_new', 'mine', { type: 'now' });
-    await post('worker_notif:task_new', 'theirs', { type: 'now' });
-    await post('worker_notif:announcement', 'theirs', { type: 'date', at: phone.time.now() + 60_000 });
-    await post('gps_disabled', 'theirs', { type: 'now' });
-  });
-
-  test('go, except for those of the owner who stays', async () => {
-    await notices.dismissWorkerFeedNotifications({ preserveOwnerKey: 'mine' });
-    expect(typesShown()).toEqual(['worker_notif:task_new', 'gps_disabled']);
-    expect(tray().scheduled).toEqual([]);
-    await notices.dismissWorkerFeedNotifications();
-    expect(typesShown()).toEqual(['gps_disabled']);
-  });
-
-  test('stay as soon as somebody else has signed in', async () => {
-    let asked = 0;
-    await notices.dismissWorkerFeedNotifications({ isCurrent: () => ++asked <= 2 });
-    expect(typesShown()).toHaveLength(2);
-    expect(tray().scheduled).toHaveLength(1);
-  });
-});
-
 test('the false check-outs of earlier versions go', async () => {
   const { post } = notices.getNotifications()!;
   const trigger = { type: 'now' } as const;

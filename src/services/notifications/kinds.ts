@@ -1,0 +1,123 @@
+import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { isFeedRoute, type WorkerNotification } from './types';
+
+export const DUTY_BOUNDARY_TYPE = 'attendance_duty_boundary';
+
+export type RouteParams = Record<string, string>;
+
+export interface Destination {
+  pathname: string;
+  params?: RouteParams;
+}
+
+/** What a notice in the tray is held against. */
+export interface Facts {
+  isCheckedIn(): boolean;
+  /** Whether the office has still to decide about this record. */
+  isInReview(recordId: unknown): Promise<boolean>;
+  /** Whether the worker may see this item of his feed, and has not read it. */
+  isUnread(notificationId: unknown): Promise<boolean>;
+}
+
+interface NoticeKind {
+  /** It stays when its worker signs out. All others go with him. */
+  outlivesSignOut?: true;
+  /** It goes as soon as it is not. Without this, whoever posts it also removes it. */
+  isTrue?(data: PlainRecord, facts: Facts): boolean | Promise<boolean>;
+  leadsTo(data: PlainRecord): Destination | null;
+}
+
+const MAX_SUBJECT_ID = 180;
+const MAX_PARAMS = 20;
+const MAX_PARAM_NAME = 80;
+const MAX_PARAM = 500;
+
+const clip = (text: string) => text.slice(0, MAX_PARAM);
+
+/** Route parameters out of a message from outside: a few short texts, whatever was sent. */
+function safeParams(params: unknown): RouteParams | undefined {
+  if (!isRecord(params)) return undefined;
+  const usable = Object.entries(params).filter(
+    ([name, value]) => name.length <= MAX_PARAM_NAME && ['string', 'number', 'boolean'].includes(typeof value),
+  );
+  return Object.fromEntries(usable.slice(0, MAX_PARAMS).map(([name, value]) => [name, clip(String(value))]));
+}
+
+const opens = (pathname: string) => () => ({ pathname });
+const toAttendance = opens('/(tabs)/pontaj');
+const toPermissions = opens('/permissions-setup');
+/** There each item can be read whole. */
+const toFeed = opens('/notificari');
+
+/** What a notice tells of the item of the feed that it stands for. */
+export function dataOfFeedItem({ id, type, route, params, receiptTarget }: WorkerNotification) {
+  return {
+    route: route ?? null,
+    params: params ?? null,
+    notifType: type,
+    notificationId: id,
+    receiptKind: receiptTarget?.kind ?? null,
+    messageId: receiptTarget?.messageId ?? null,
+    threadId: (receiptTarget?.kind === 'mobile_agent_message' && receiptTarget.threadId) || null,
+    commandId: receiptTarget?.commandId ?? null,
+  };
+}
+
+/** The screen of a feed item, by its own route or by the message that it stands for. */
+export function screenOfFeedItem(data: PlainRecord): Destination {
+  const pathname = trimmedOrNull(data.route);
+  if (pathname) return isFeedRoute(pathname) ? { pathname, params: safeParams(data.params) } : toFeed();
+  const [messageId, threadId] = [trimmedOrNull(data.messageId), trimmedOrNull(data.threadId)];
+  if (trimmedOrNull(data.receiptKind) !== 'mobile_agent_message' || !messageId) return toFeed();
+  return {
+    pathname: '/conversatie',
+    params: { messageId: clip(messageId), ...(threadId && { threadId: clip(threadId) }) },
+  };
+}
+
+const FEED_ITEM: NoticeKind = {
+  isTrue: ({ notificationId }, { isUnread }) => isUnread(notificationId),
+  leadsTo: (data) =>
+    trimmedOrNull(data.notifType) && trimmedOrNull(data.notificationId) ? screenOfFeedItem(data) : null,
+};
+
+const ALERT_SCREENS: Readonly<Record<string, string>> = {
+  task: '/teren-detaliu',
+  issue: '/teren-detaliu',
+  equipment: '/teren-detaliu',
+  materials: '/materiale',
+};
+
+function screenOfAlert(data: PlainRecord): Destination | null {
+  const [subjectType, subjectId] = [trimmedOrNull(data.subjectType) ?? '', trimmedOrNull(data.subjectId)];
+  const pathname = Object.hasOwn(ALERT_SCREENS, subjectType) && ALERT_SCREENS[subjectType];
+  if (!pathname || !subjectId || subjectId.length > MAX_SUBJECT_ID) return FEED_ITEM.leadsTo(data);
+  return subjectType === 'materials' ? { pathname } : { pathname, params: { subjectType, subjectId } };
+}
+
+/** Every kind of notice, by its type or by what its type begins with: until when it is true, and where it leads. */
+export const NOTICE_KINDS = {
+  // An earlier version did not write down whose they were.
+  'worker_notif:': { ...FEED_ITEM, leadsTo: (data) => (data.feedOwnerKey ? FEED_ITEM.leadsTo(data) : toFeed()) },
+  'field_alert:': { leadsTo: screenOfAlert },
+  attendance_needs_review: {
+    isTrue: ({ recordId }, { isInReview }) => isInReview(recordId),
+    leadsTo: opens('/attendance-review'),
+  },
+  attendance_ended_by_office: { isTrue: (_, { isCheckedIn }) => !isCheckedIn(), leadsTo: toAttendance },
+  attendance_left_elsewhere: { isTrue: (_, { isCheckedIn }) => !isCheckedIn(), leadsTo: toAttendance },
+  // Whoever signs out in the middle of a visit is still at work.
+  [DUTY_BOUNDARY_TYPE]: { outlivesSignOut: true, leadsTo: toAttendance },
+  gps_disabled: { leadsTo: toPermissions },
+  tracking_health_issue: { leadsTo: toPermissions },
+  tracking_health_reminder: { leadsTo: toPermissions },
+} satisfies Record<string, NoticeKind>;
+
+export type NoticeType = Exclude<keyof typeof NOTICE_KINDS, `${string}:`> | `worker_notif:${string}`;
+
+/** A push may name an item of the feed under any type. Null for what this application did not post, and does not know. */
+export function kindOf(data: PlainRecord): NoticeKind | null {
+  const name = /^[^:]*:?/.exec(trimmedOrNull(data.type) ?? '')![0];
+  if (Object.hasOwn(NOTICE_KINDS, name)) return NOTICE_KINDS[name as keyof typeof NOTICE_KINDS];
+  return FEED_ITEM.leadsTo(data) && FEED_ITEM;
+}
