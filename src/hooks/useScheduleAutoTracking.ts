@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
-import { type AutomationSchedule, scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
+import { scheduleTimerService, toAutomationSchedule } from '@/services/autoTracking/scheduleTimerService';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
@@ -9,22 +9,6 @@ import { useOwnQuery } from './useLiveQuery';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';
 import { useHasToken, useSessionOwner } from './useSessionOwner';
-
-const DEFAULT_TOLERANCE_MINUTES = 5;
-
-function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule {
-  const { scheduleType, fixedStartTime, fixedEndTime, fixedDays, weeklySchedule, projectId, datedPlan } = schedule;
-  return {
-    scheduleType: scheduleType ?? undefined,
-    fixedStartTime: fixedStartTime ?? undefined,
-    fixedEndTime: fixedEndTime ?? undefined,
-    fixedDays: fixedDays ?? undefined,
-    weeklySchedule: weeklySchedule ?? undefined,
-    projectId: projectId ?? undefined,
-    datedPlan,
-    toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
-  };
-}
 
 /** Undefined while the server has not said it; null for a worker without a schedule. */
 function useWorkerSchedule(isWanted: boolean): WorkerSchedule | null | undefined {

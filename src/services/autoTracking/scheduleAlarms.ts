@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
@@ -9,6 +10,7 @@ import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
 import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
+import { scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
 import { SHIFT_NOTICE_PREFIX } from './scheduleTimerService/notices';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
@@ -76,15 +78,21 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
-/** Who has to check in by hand must not read that the phone does it. */
-export async function followPlanWithAlarms(
+/** What the office has planned anew is told the evening before, and rings at the shift. */
+export async function followPlanWithNotices(
   { schedule }: MobileSessionBootstrap,
   session: CapturedSession,
 ): Promise<void> {
   const isAccepted = await knownTrackingConsent();
   // Whoever signs out takes them along.
   if (!session.isCurrent()) return;
-  await syncScheduleAlarms(schedule, resolveAttendanceStart(pontajModeService.getConfig(), isAccepted) === 'alone');
+  const config = pontajModeService.getConfig();
+  // Who has to check in by hand must not read that the phone does it.
+  await syncScheduleAlarms(schedule, resolveAttendanceStart(config, isAccepted) === 'alone');
+  if (config.runtimeConfigHydration !== 'resolved' || !session.isCurrent()) return;
+  const tolerance = 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
+  const isFollowed = schedule && scheduledAutoEligible(config);
+  await scheduleTimerService.keepPlan(isFollowed ? toAutomationSchedule(schedule, tolerance) : null);
 }
 
 /**

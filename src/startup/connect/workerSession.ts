@@ -7,7 +7,7 @@ import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAtte
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { followOfficeWhenClosed } from '@/services/autoTracking/controller';
-import { followPlanWithAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { followPlanWithNotices } from '@/services/autoTracking/scheduleAlarms';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { notificationFeed } from '@/services/notifications';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -45,7 +45,7 @@ export function connectWorkerSession(): void {
     },
     projects: keepOfficeSites,
     core: followOfficeWhenClosed,
-    alarms: followPlanWithAlarms,
+    alarms: followPlanWithNotices,
     home: keepHomeDashboard,
   }));
 }

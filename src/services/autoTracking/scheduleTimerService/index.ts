@@ -22,7 +22,7 @@ import { isHeldBy, isVisitOf, isVisitOverWith, leaveVisitBefore, type OpenVisit 
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
-export type { AutomationSchedule, ScheduledShift, WeeklyScheduleEntry } from './shifts';
+export { type AutomationSchedule, type ScheduledShift, toAutomationSchedule, type WeeklyScheduleEntry } from './shifts';
 
 /** What puts a scheduled check-in or check-out on record. */
 export interface ScheduledTracking {
@@ -120,6 +120,18 @@ export class ScheduleTimerService {
     if (!forgetsSchedule) return;
     await this.loadState();
     if (revision === this.revision) await this.mark({ schedule: undefined });
+  }
+
+  /** What the office plans anew, for the reminders and for the next start: with the application closed nobody follows it. */
+  async keepPlan(schedule: AutomationSchedule | null): Promise<void> {
+    if (this.configuration) return;
+    await this.loadState();
+    const known = this.state.schedule ?? null;
+    if (JSON.stringify(schedule) === JSON.stringify(known)) return;
+    await this.noticesInTurn(async () => {
+      if (!this.configuration) await keepNotices(() => (schedule ? planNotices(schedule, officeTime.now()) : []));
+    });
+    if (!this.configuration) await this.mark({ schedule: schedule ?? undefined });
   }
 
   getTodaySchedule(): ScheduledShift | null {

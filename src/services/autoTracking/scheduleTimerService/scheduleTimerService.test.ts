@@ -584,3 +584,22 @@ describe('reminders', () => {
     expect(reminders()).toEqual([]);
   });
 });
+
+test('a plan that the office changes while the application is closed reaches his reminders and the next start', async () => {
+  const texts = () => reminders().map(({ content }) => content.body);
+  await service.configure(fixed('08:00', '16:00', [1]), tracking);
+  restart();
+  await service.keepPlan(fixed('09:00', '17:00', [1]));
+  expect(texts()).toEqual([expect.stringContaining('(09:00)'), expect.stringContaining('(17:00)')]);
+
+  restart();
+  await service.resume(tracking);
+  await passTo(at('2026-06-15', '09:01'));
+  expect(log).toEqual(['Mon 08:55 in at Pontaj programat']);
+  // Whoever follows the schedule keeps its reminders.
+  await service.keepPlan(null);
+  expect(texts()).toHaveLength(2);
+  restart();
+  await service.keepPlan(null);
+  expect(texts()).toEqual([]);
+});

@@ -1,6 +1,6 @@
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
-import { type DatedSchedulePlan, getDatedScheduleDay, isFixedDay } from '@/utils/workerSchedule';
+import { type DatedSchedulePlan, getDatedScheduleDay, isFixedDay, type WorkerSchedule } from '@/utils/workerSchedule';
 
 export interface WeeklyScheduleEntry {
   /** 0 for Sunday to 6 for Saturday. */
@@ -22,6 +22,22 @@ export interface AutomationSchedule {
   /** Where it is present, it alone decides; null is a plan that cannot be used. */
   datedPlan?: DatedSchedulePlan | null;
   toleranceMinutes?: number;
+}
+
+const DEFAULT_TOLERANCE_MINUTES = 5;
+
+export function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule {
+  const { scheduleType, fixedStartTime, fixedEndTime, fixedDays, weeklySchedule, projectId, datedPlan } = schedule;
+  return {
+    scheduleType: scheduleType ?? undefined,
+    fixedStartTime: fixedStartTime ?? undefined,
+    fixedEndTime: fixedEndTime ?? undefined,
+    fixedDays: fixedDays ?? undefined,
+    weeklySchedule: weeklySchedule ?? undefined,
+    projectId: projectId ?? undefined,
+    datedPlan,
+    toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
+  };
 }
 
 export interface ShiftTimes {
