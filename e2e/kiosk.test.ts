@@ -1,5 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { signInLink } from '@simulator/start';
+import { ROUTES } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
@@ -160,11 +162,38 @@ test('a notice that is tapped at the kiosk waits, and its manager reads it when 
   await page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
 });
 
-test('a kiosk that its link has opened from the closed application leads to the sign-in when the office ends the session', async () => {
+test('a kiosk goes on when the office ends its manager’s session, and shows the sign-in form to nobody but her', async () => {
   await phone.kill();
   await phone.openLink('kestrane://kiosk');
   await button('Deschide chioșcul').click();
   await tab('Cod PIN').waitFor();
+  const { backend } = phone.simulator;
+  backend.change((db) => db.patch('workers', elena, { role: 'muncitor' }));
   phone.office.revokeSession({ workerId: elena });
+  const mustSignIn = () => text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
+  await mustSignIn();
+
+  const shown = new Set<string>();
+  phone.page.on('framenavigated', (frame) => shown.add(new URL(frame.url()).pathname));
+  const token = phone.office.createSignInLink({ workerId: ion });
+  const links = [...ROUTES.map((route) => `kestrane://${route}`), signInLink(token)];
+  for (const link of links) await phone.openLink(link);
+  await restart();
+  await mustSignIn();
+  for (const link of links) await phone.openLink(link);
+  await phone.pass(5 * MINUTE);
+  await typePin('Vasile', '3456');
+  await expectResult('Check-in reușit!');
+  // A start shows the entry route, and the kiosk above the tabs.
+  expect([...shown].filter((path) => !['/', '/kiosk', '/closed.html'].includes(path))).toEqual([]);
+
+  await button('Autentificare').click();
+  for (const digit of SIX_DIGITS) await button(digit).click();
+  for (;;) {
+    const refuse = button('Nu deschide');
+    await phone.part('login-screen').or(refuse).first().waitFor();
+    if (!(await refuse.isVisible())) break;
+    await refuse.click();
+  }
   await phone.part('login-screen').waitFor();
 });
