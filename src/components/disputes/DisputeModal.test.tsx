@@ -5,6 +5,8 @@ import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { useAuthStore } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import { press, showSignedIn } from '../testing';
 import { DisputeModal } from './DisputeModal';
 
@@ -79,4 +81,21 @@ test('what was typed is there when the form is opened again, stays under a renew
   await screen.findByRole('button', { name: /^Ore lipsă/ }, PATIENCE);
   await act(async () => undefined);
   expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
+});
+
+test('a dispute about another day names the site and the hours of that day, not of the one it was opened for', async () => {
+  mutation.mockResolvedValue({ success: true });
+  const yesterday = toRomaniaDateKey(officeTime.now() - 24 * 3_600_000);
+  const entry = { date: yesterday, hoursWorked: 6, projectId: 'casa', projectName: 'Casa' };
+  const opening = { projectId: 'bloc', projectName: 'Bloc', timeEntryId: 'today', weekEntries: [entry] };
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...opening} {...{ onClose, onSuccess }} />);
+  await press('Ieri');
+  await screen.findByText('Casa', {}, PATIENCE);
+  await press(/^Ore lipsă/);
+  fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
+  await press('Trimite contestația');
+  await screen.findByText('Contestație trimisă', {}, PATIENCE);
+  const [, sent] = mutation.mock.lastCall!;
+  expect(sent).toMatchObject({ projectId: 'casa', recordedHours: 6 });
+  expect(sent).not.toHaveProperty('timeEntryId');
 });

@@ -13,7 +13,6 @@ import { SuccessStep } from './SuccessStep';
 import { TypeStep } from './TypeStep';
 
 interface DisputeFormProps extends DisputeOpening {
-  projectName?: string | null;
   projects?: readonly DisputeProject[];
 }
 
@@ -59,12 +58,7 @@ const TITLES = {
   saved: 'Salvată pe telefon',
 };
 
-function DisputeForm({
-  owner,
-  projectName,
-  projects = [],
-  ...opening
-}: DisputeFormProps & { owner: CompleteSessionOwner }) {
+function DisputeForm({ owner, projects = [], ...opening }: DisputeFormProps & { owner: CompleteSessionOwner }) {
   const { copy } = useMobileCopy();
   const form = useDisputeForm(owner, opening);
   const { step, fields } = form;
@@ -78,7 +72,7 @@ function DisputeForm({
       onClose={form.dismiss}
     >
       <View style={styles.body}>
-        {step === 'type' && <TypeStep form={form} projectName={projectName} />}
+        {step === 'type' && <TypeStep form={form} />}
         {step === 'details' && fields.type && <DetailsStep form={form} disputeType={fields.type} projects={projects} />}
         {step === 'success' && <SuccessStep form={form} onClose={opening.onClose} />}
       </View>

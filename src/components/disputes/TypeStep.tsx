@@ -23,9 +23,9 @@ const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: Ic
   { type: 'overtime_dispute', description: 'Ore extra neînregistrate', icon: 'hourglass-outline' },
 ];
 
-export function TypeStep({ form, projectName }: { form: DisputeFormState; projectName?: string | null }) {
+export function TypeStep({ form }: { form: DisputeFormState }) {
   const { copy } = useMobileCopy();
-  const { fields, days, recordedHours } = form;
+  const { fields, days, recordedHours, siteName } = form;
   const chipLabel = (day: number, place: number) =>
     [copy('Azi'), copy('Ieri')][place] ??
     `${formatWorkerDate(day, { weekday: 'short' })} ${formatWorkerDate(day, { day: 'numeric' })}`;
@@ -55,10 +55,10 @@ export function TypeStep({ form, projectName }: { form: DisputeFormState; projec
       <View style={styles.chosen}>
         <Icon name="calendar-outline" size={18} color={GN_ACCENTS.steel} />
         <FontScaleText style={type.strong}>{fullDayText(fields.day)}</FontScaleText>
-        {!!projectName && (
+        {!!siteName && (
           <View style={styles.site}>
             <Icon name="location-outline" size={16} color={INK_SURFACES.textMuted} />
-            <FontScaleText style={[type.small, styles.shrinks]}>{projectName}</FontScaleText>
+            <FontScaleText style={[type.small, styles.shrinks]}>{siteName}</FontScaleText>
           </View>
         )}
       </View>

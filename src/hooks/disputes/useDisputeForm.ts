@@ -16,8 +16,10 @@ import {
   emptyDisputeFields,
   hasEnteredSomething,
   isDurationInvalid,
+  isSameDay,
   readTypedDay,
   recordedHoursOf,
+  recordedSiteOf,
 } from '@/services/submissions/disputeForm';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -29,6 +31,7 @@ import { useWorkerSession } from '../useWorkerSession';
 /** What the screen that opens the form knows of the disputed day. */
 export interface DisputeOpening {
   projectId?: string | null;
+  projectName?: string | null;
   timeEntryId?: string | null;
   weekEntries?: readonly DisputedEntry[];
   initialDate?: number | string | null;
@@ -82,6 +85,9 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
 
   const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
   const recordedHours = recordedHoursOf(weekEntries, fields.day);
+  // What the opener knows is of the day for which it was opened.
+  const isOpenedDay = isSameDay(fields.day, initial.day);
+  const site = isOpenedDay ? opening : recordedSiteOf(weekEntries, fields.day);
 
   function change(patch: Partial<DisputeFields>): void {
     if (!isTaken.current) setFields({ ...fields, ...patch });
@@ -118,7 +124,8 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
 
   function submit(): void {
     if (isTaken.current || !isCurrent()) return;
-    const about = { projectId: opening.projectId ?? undefined, timeEntryId: opening.timeEntryId ?? undefined };
+    const timeEntryId = (isOpenedDay && opening.timeEntryId) || undefined;
+    const about = { projectId: site?.projectId ?? undefined, timeEntryId };
     const dispute = buildDispute(fields, { ...about, recordedHours });
     setDayError(dispute === 'day');
     if (typeof dispute === 'string') {
@@ -139,6 +146,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     step,
     days,
     recordedHours,
+    siteName: site?.projectName,
     hasDayError,
     isDurationInvalid: isDurationInvalid(fields),
     isBusy,

@@ -6,6 +6,7 @@ import {
   emptyDisputeFields,
   readTypedDay,
   recordedHoursOf,
+  recordedSiteOf,
   timeToTimestamp,
 } from './disputeForm';
 import { parseWorkerDuration } from './workerDuration';
@@ -59,6 +60,18 @@ test("the recorded hours are those of the day's entries that name it as a text",
   expect(
     recordedHoursOf([...others, ...[2, 1.5].map((hoursWorked) => ({ date: '2026-07-15', hoursWorked }))], NIGHT),
   ).toBe(3.5);
+});
+
+test('a dispute of another day names the one site of that day', () => {
+  const on = (date: string, projectId: string) => ({ date, projectId, projectName: projectId });
+  const entries = [
+    on('2026-07-13', 'bloc'),
+    on('2026-07-14', 'bloc'),
+    on('2026-07-15', 'bloc'),
+    on('2026-07-15', 'casa'),
+  ];
+  expect(recordedSiteOf(entries, Date.parse('2026-07-14T10:00Z'))).toEqual({ projectId: 'bloc', projectName: 'bloc' });
+  expect([recordedSiteOf(entries, NIGHT), recordedSiteOf([], NIGHT)]).toEqual([null, null]);
 });
 
 const FILLED: DisputeFields = {

@@ -1,5 +1,5 @@
 import { parseLeaveDate } from '@/utils/leaveDisplay';
-import { dropUndefined } from '@/utils/plainData';
+import { dropUndefined, textOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
@@ -29,6 +29,8 @@ export interface DisputeFields {
 export interface DisputedEntry extends WorkedVisit {
   /** Counts only as a text, best the Romania day key. */
   date?: unknown;
+  projectId?: unknown;
+  projectName?: unknown;
 }
 
 /** What each type asks beside the description. What was typed for another type stays in the form, and is not sent. */
@@ -61,9 +63,21 @@ export function readTypedDay(text: string, now: number): number | null {
   return text <= toRomaniaDateKey(now) ? parseLeaveDate(text) : null;
 }
 
-export function recordedHoursOf(entries: readonly DisputedEntry[], day: number): number | undefined {
+function entriesOf(entries: readonly DisputedEntry[], day: number): DisputedEntry[] {
   const dayKey = toRomaniaDateKey(day);
-  const ofDay = entries.filter(({ date }) => typeof date === 'string' && toRomaniaDateKey(date) === dayKey);
+  return entries.filter(({ date }) => typeof date === 'string' && toRomaniaDateKey(date) === dayKey);
+}
+
+/** Where the worker was that day; none where he was on several sites, or on none that is recorded. */
+export function recordedSiteOf(entries: readonly DisputedEntry[], day: number) {
+  const [first, ...others] = entriesOf(entries, day);
+  const projectId = textOrNull(first?.projectId);
+  if (!projectId || others.some((entry) => entry.projectId !== projectId)) return null;
+  return { projectId, projectName: textOrNull(first?.projectName) };
+}
+
+export function recordedHoursOf(entries: readonly DisputedEntry[], day: number): number | undefined {
+  const ofDay = entriesOf(entries, day);
   return ofDay.length > 0 ? ofDay.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0) : undefined;
 }
 

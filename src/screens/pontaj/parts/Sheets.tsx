@@ -12,7 +12,7 @@ import type { PontajScreenState } from '../state/usePontajScreen';
 export function Sheets({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
   const { companyId, workerId } = useSessionOwner();
-  const { actions, tracking, assignmentScope, availableProject, receipt } = screen;
+  const { actions, tracking, history, assignmentScope, availableProject, receipt } = screen;
   const sites = getPontajManualRescueProjects(screen.candidates, screen.owner, assignmentScope).map((site) => ({
     ...site,
     manualScopeKind: assignmentScope?.kind,
@@ -48,7 +48,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
           projectId={disputed?.projectId}
           projectName={disputed?.projectName}
           projects={screen.projects.map((project) => ({ _id: projectIdOf(project) ?? '', name: project.name }))}
-          weekEntries={tracking.weekEntries}
+          weekEntries={history.available ? history.rows.filter((row) => !row.isWithdrawn) : tracking.weekEntries}
           workerId={workerId}
         />
       )}
