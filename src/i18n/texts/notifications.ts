@@ -40,8 +40,6 @@ export const notificationTexts = {
     'To clock you in automatically, set the location permission to “Allow all the time”. Then you no longer have to do it by hand.',
   'Permisiunile de locație nu mai sunt complete (Mereu + Precisă). Verifică-le în setări ca pontajul să meargă singur.':
     'The location permissions are no longer complete (Always + Precise). Check them in settings so that the time clock runs by itself.',
-  'Activează serviciile de locație (GPS) ca să continue Orvanta.':
-    'Turn on location services (GPS) so that Orvanta can go on.',
   'Pontajul în fundal este oprit. Deschide aplicația ca să-l reactivezi.':
     'The time clock has stopped in the background. Open the app to turn it on again.',
   'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.':

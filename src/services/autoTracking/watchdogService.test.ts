@@ -3,7 +3,6 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -12,8 +11,6 @@ import { registerWatchedSensing, WatchdogService } from './watchdogService';
 
 const HOUR = 3_600_000;
 const PERIOD = 300_000;
-const FOREGROUND_LOST = 'Permisiunea de locație a fost revocată. Pontajul GPS nu funcționează.';
-const BACKGROUND_LOST = 'Permisiunea de locație în fundal a fost revocată. Pontajul GPS nu funcționează corect.';
 
 let checkedInSince: number | null;
 let permissions: { foreground: boolean; background: boolean } | null;
@@ -23,7 +20,6 @@ const told: boolean[] = [];
 const settle = () => jest.advanceTimersByTimeAsync(0);
 
 const spied = {
-  toast: jest.spyOn(toastService, 'show').mockReturnValue('toast'),
   syncs: jest.spyOn(attendanceCoreModule, 'requestImmediateBackgroundSync').mockResolvedValue({}),
   refreshes: jest.spyOn(attendanceCoreModule, 'refreshProviderRuntime').mockResolvedValue({}),
   rows: jest.spyOn(offlineDb, 'queueSyncOperation').mockResolvedValue(1),
@@ -60,9 +56,9 @@ afterEach(() => {
 });
 
 test.each([
-  ['foreground', { foreground: false, background: true }, FOREGROUND_LOST, 'blocked granted'],
-  ['background', { foreground: true, background: false }, BACKGROUND_LOST, 'granted blocked'],
-])('without %s permission the worker is told, and the office has it on record', async (_name, missing, text, words) => {
+  ['foreground', { foreground: false, background: true }, 'blocked granted'],
+  ['background', { foreground: true, background: false }, 'granted blocked'],
+])('without %s permission the office has it on record', async (_name, missing, words) => {
   permissions = missing;
   await watchdog.runChecks();
   await watchdog.runChecks();
@@ -71,8 +67,6 @@ test.each([
   await watchdog.runChecks();
 
   expect(told).toEqual([false, true, true, false]);
-  expect(spied.toast).toHaveBeenCalledTimes(2);
-  expect(spied.toast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error', description: text }));
   const [operation, table, , row] = spied.rows.mock.calls[0]! as [string, string, string, Record<string, string>];
   expect([operation, table]).toEqual(['create', 'device_telemetry']);
   expect(row).toMatchObject({ company_id: 'c1', worker_id: 'ana', eventType: 'permission_revoked' });
@@ -86,15 +80,15 @@ test('a core that does not answer says nothing of the permissions', async () => 
     permissions = next;
     await watchdog.runChecks();
   }
-  expect([told, spied.toast.mock.calls.length, spied.rows.mock.calls.length]).toEqual([[false, true], 1, 1]);
+  expect([told, spied.rows.mock.calls.length]).toEqual([[false, true], 1]);
 });
 
-test('a worker who has refused his location is not told all day that its permission is missing', async () => {
+test('who checks in by hand needs no permission, and the office hears of none', async () => {
   permissions = { foreground: false, background: false };
   useAuthStore.setState({ trackingConsentAccepted: false });
   await watchdog.runChecks();
   useAuthStore.setState({ trackingConsentAccepted: null });
-  expect([told, spied.toast.mock.calls, spied.rows.mock.calls]).toEqual([[false, true], [], []]);
+  expect([told, spied.rows.mock.calls]).toEqual([[false, true], []]);
 });
 
 test.each([
@@ -124,7 +118,7 @@ test.each([
   Object.assign(status, change);
   await watchdog.runChecks();
   expect(spied.syncs).toHaveBeenCalledTimes(requests);
-  expect(spied.toast).toHaveBeenCalledTimes(isCheckedIn ? 1 : 0);
+  expect(told).toEqual(isCheckedIn ? [false, true] : [false]);
 });
 
 test('it looks at once, on each return to the application and every five minutes in front', async () => {
@@ -156,7 +150,7 @@ test('a check that outlives the stop says nothing, and keeps none from the next 
   expect(spied.health).toHaveBeenCalledTimes(2);
   answer({ permissions: { foreground: false, background: false } } as never);
   await settle();
-  expect(spied.toast).not.toHaveBeenCalled();
+  expect(told).toEqual([false]);
   expect(watchdog.isGpsPermissionLost()).toBe(false);
 });
 

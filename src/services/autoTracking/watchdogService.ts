@@ -6,15 +6,13 @@ import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { toastService } from '@/services/feedback/toastService';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { longestShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
-import { useAuthStore } from '@/store/authStore';
 import { readSignedInWorker } from '@/store/signedIn';
-import { sendGpsDisabledNotification } from '@/utils/notifications';
 import { PartnerRegistry } from '@/utils/partners';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { phoneTime, type TimerHandle, timers } from '@/utils/time';
@@ -34,7 +32,6 @@ type GpsPermissionListener = (isLost: boolean) => void;
 type Permission = 'granted' | 'blocked';
 
 const CHECK_PERIOD_MS = 300_000;
-const TOAST_MS = 10_000;
 
 /** Handed over at the start of the application; a phone that senses nothing has none. */
 const sensing = new PartnerRegistry<WatchedSensing>();
@@ -42,7 +39,7 @@ const sensing = new PartnerRegistry<WatchedSensing>();
 export const { register: registerWatchedSensing } = sensing;
 
 /**
- * Looks every few minutes whether automatic attendance can still work, and tells the worker when it cannot.
+ * Looks every few minutes whether automatic attendance can still work, and puts on record when it cannot.
  * It never checks anybody in or out.
  */
 export class WatchdogService {
@@ -129,21 +126,11 @@ export class WatchdogService {
       return;
     }
     this.notifyGpsPermissionSubscribers(true);
-    // He has refused it himself, and his attendance by hand needs none.
-    if (useAuthStore.getState().trackingConsentAccepted === false) return;
+    // Who checks in by hand needs none. Whoever does not is told by the reminders of tracking's health.
+    if (checksInByHand()) return;
     recordPermissionLoss(foreground, background, health).catch((error) => {
       console.warn('[Watchdog] Failed to log permission telemetry:', error);
     });
-    toastService.show({
-      type: 'error',
-      message: 'Permisiune GPS lipsă',
-      description:
-        background === 'granted'
-          ? 'Permisiunea de locație a fost revocată. Pontajul GPS nu funcționează.'
-          : 'Permisiunea de locație în fundal a fost revocată. Pontajul GPS nu funcționează corect.',
-      duration: TOAST_MS,
-    });
-    await sendGpsDisabledNotification().catch(() => undefined);
   }
 
   private notifyGpsPermissionSubscribers(isLost: boolean): void {

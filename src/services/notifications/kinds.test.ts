@@ -45,7 +45,6 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
   attendance_ended_by_office: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
   attendance_left_elsewhere: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
   attendance_duty_boundary: { opens: '/(tabs)/pontaj' },
-  gps_disabled: { opens: '/permissions-setup' },
   tracking_health_issue: { opens: '/permissions-setup' },
   tracking_health_reminder: { opens: '/permissions-setup' },
 };

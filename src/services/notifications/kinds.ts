@@ -108,7 +108,6 @@ export const NOTICE_KINDS = {
   attendance_left_elsewhere: { isTrue: (_, { isCheckedIn }) => !isCheckedIn(), leadsTo: toAttendance },
   // Whoever signs out in the middle of a visit is still at work.
   [DUTY_BOUNDARY_TYPE]: { outlivesSignOut: true, leadsTo: toAttendance },
-  gps_disabled: { leadsTo: toPermissions },
   tracking_health_issue: { leadsTo: toPermissions },
   tracking_health_reminder: { leadsTo: toPermissions },
 } satisfies Record<string, NoticeKind>;

@@ -12,13 +12,9 @@ export {
 } from './replaceable';
 export { getNotifications, typeOf } from './service';
 export {
-  cancelTrackingHealthReminderLoop,
-  ensureTrackingHealthReminderLoop,
   STORAGE_FAILURE_COPY,
   scheduleTokenExpiryWarning,
-  sendGpsDisabledNotification,
   sendStorageFailureNotification,
-  sendTrackingHealthIssueNotification,
   tokenExpiryWarningBody,
 } from './systemNotices';
 export { buildTrackingHealthBody, buildTrackingHealthTitle } from './trackingHealthTexts';

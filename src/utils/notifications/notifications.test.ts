@@ -3,7 +3,6 @@ import { notifications } from '#platform/notifications';
 import * as notices from '.';
 
 const tray = () => phone.notifications.state();
-const typesShown = () => tray().shown.map(({ content }) => content.data?.type);
 
 beforeEach(async () => {
   phone.permissions.set('notifications', 'granted');
@@ -42,41 +41,6 @@ test('a notice that can be replaced shows once, under its own type', async () =>
   ]);
 });
 
-test('one reminder runs at a time, and keeps its time when it is asked for again', async () => {
-  await notices.ensureTrackingHealthReminderLoop();
-  const [reminder] = tray().scheduled;
-  await notices.ensureTrackingHealthReminderLoop();
-  expect(tray().scheduled).toEqual([reminder]);
-  expect(reminder).toMatchObject({ channelId: 'tracking', trigger: { seconds: 1_800, repeats: true } });
-  await notices.cancelTrackingHealthReminderLoop();
-  expect(tray().scheduled).toEqual([]);
-});
-
-test('once all is well nothing says any more that it is not', async () => {
-  await notices.sendTrackingHealthIssueNotification(['location_services_disabled']);
-  await notices.getNotifications()!.post({
-    content: { title: '', body: '', data: { type: 'tracking_health_reminder' } },
-    trigger: { type: 'now' },
-  });
-  await notices.sendGpsDisabledNotification();
-  await notices.cancelTrackingHealthReminderLoop();
-  expect(typesShown()).toEqual(['gps_disabled']);
-});
-
-test('a health notice carries what support needs, and takes the place of the one before it', async () => {
-  await notices.sendTrackingHealthIssueNotification(['user_stopped_app']);
-  await notices.sendTrackingHealthIssueNotification(['no_worksites', 'permissions_missing']);
-  expect(tray().shown).toHaveLength(1);
-  expect(tray().shown[0]!.content).toMatchObject({
-    title: 'Orvanta s-a oprit',
-    data: {
-      issues: ['no_worksites', 'permissions_missing'],
-      runbookUrls: [expect.stringMatching(/#no-worksites$/), expect.stringMatching(/#permissions$/)],
-      triage: { triageClass: 'permissions_blocking' },
-    },
-  });
-});
-
 test('the false check-outs of earlier versions go', async () => {
   const { post } = notices.getNotifications()!;
   const trigger = { type: 'now' } as const;
@@ -90,6 +54,7 @@ test('the false check-outs of earlier versions go', async () => {
 test.each([
   [['permission_drift'], 'Orvanta are nevoie de tine', /^Permisiunile de locație/],
   [['user_stopped_app'], 'Orvanta s-a oprit', /Redeschide Orvanta ca/],
+  [['location_services_disabled'], 'Activează GPS-ul', /^Orvanta are nevoie de GPS/],
   [['no_worksites', 'provider_inactive'], 'Orvanta s-a oprit', /^Serviciul de locație este inactiv/],
   [[], 'Orvanta are nevoie de tine', /^Verifică setările de locație ca/],
 ])('the tracking health codes %j', (codes, title, body) => {
@@ -109,15 +74,15 @@ test('a phone without notifications, and one that refuses them', async () => {
   const errors = jest.spyOn(console, 'error').mockImplementation(() => undefined);
   const service = { ...notices.getNotifications()!, post: async () => Promise.reject(new Error('refused')) };
   const found = jest.spyOn(notifications, 'service').mockReturnValue(service);
-  await notices.sendGpsDisabledNotification();
+  await notices.sendStorageFailureNotification();
   expect(errors.mock.calls).toEqual([
-    ['[Notifications] Failed to send GPS disabled notification:', new Error('refused')],
+    ['[Notifications] Failed to send storage failure notification:', new Error('refused')],
   ]);
 
   found.mockReturnValue(null);
   const input = { identifier: 'a', type: 'a', channelId: 'default', content: { title: 'a', body: '' } } as const;
   expect(await notices.replaceNotification(input)).toBeNull();
-  await notices.sendGpsDisabledNotification();
+  await notices.sendStorageFailureNotification();
   await notices.resetBadgeCount();
   expect(errors).toHaveBeenCalledTimes(1);
 });

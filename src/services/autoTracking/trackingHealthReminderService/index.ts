@@ -2,21 +2,15 @@ import { appState } from '#platform/appState';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
-import {
-  cancelTrackingHealthReminderLoop,
-  ensureTrackingHealthReminderLoop,
-  sendTrackingHealthIssueNotification,
-} from '@/utils/notifications';
 import type { PlainRecord } from '@/utils/plainData';
-import { isWaitOver, phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
@@ -30,6 +24,7 @@ import {
   issueSignature,
   type TrackingHealthCheckSnapshot,
 } from './healthCheck';
+import { forgetIssues, remindOfIssues, tellOfIssues } from './notices';
 
 type Trigger = 'start' | 'interval' | 'foreground';
 
@@ -43,7 +38,6 @@ interface Finding {
 const CHECK_PERIOD_MS = 120_000;
 const SELF_HEAL_WAIT_MS = 1_200;
 const SELF_HEAL_PERIOD_MS = 60_000;
-const REPEAT_NOTICE_MS = 1_800_000;
 /** Time limits also end while Android holds the application still, and the core is well all the same. */
 const LONGEST_SILENCE_MS = 1_800_000;
 
@@ -56,7 +50,6 @@ export class TrackingHealthReminderService {
   private stopFollowingAppState: (() => void) | null = null;
   /** Of the issues that the worker was told of; null while all is well. */
   private activeIssueSignature: string | null = null;
-  private lastIssueNotificationAt = 0;
   /** When the first question since the core's last answer ran out of time. */
   private silentSince: number | null = null;
   private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
@@ -82,7 +75,6 @@ export class TrackingHealthReminderService {
     this.stopFollowingAppState = null;
     this.activeIssueSignature = null;
     this.silentSince = null;
-    this.lastIssueNotificationAt = 0;
     this.pendingTrigger = null;
     this.checkInFlight = false;
     void this.remind(false);
@@ -143,14 +135,10 @@ export class TrackingHealthReminderService {
 
     const signature = issueSignature(issues);
     this.activeIssueSignature = signature;
-    await this.remind(true, isStopped);
-    if (isStopped()) return;
-    if (signature !== previous)
+    if (signature !== previous) {
       emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
-    const silence = { since: this.lastIssueNotificationAt, lengthMs: REPEAT_NOTICE_MS };
-    if (signature === previous && !isWaitOver(silence)) return;
-    this.lastIssueNotificationAt = phoneTime.now();
-    await sendTrackingHealthIssueNotification(issues);
+    }
+    await this.remind(true, isStopped, signature === previous ? [] : issues);
   }
 
   private isShortSilence({ hasAnswered }: Finding): boolean {
@@ -160,11 +148,14 @@ export class TrackingHealthReminderService {
   }
 
   /** In turn, so that a reminder that is just being planned does not outlive the stop. */
-  private remind(isWanted: boolean, isStopped = () => false): Promise<void> {
+  private remind(isWanted: boolean, isStopped = () => false, news: readonly string[] = []): Promise<void> {
     return this.reminderInTurn(async () => {
-      if (!isWanted) await cancelTrackingHealthReminderLoop();
-      else if (!isStopped()) await ensureTrackingHealthReminderLoop();
-    });
+      if (!isWanted) await forgetIssues();
+      else if (!isStopped()) {
+        if (news.length > 0) await tellOfIssues(news);
+        await remindOfIssues();
+      }
+    }).catch((error) => console.error('[TrackingHealth] A notice could not be changed:', error));
   }
 
   /** Gives the native runtime a moment to come back, and looks again. */
@@ -223,11 +214,6 @@ function diagnosticsOf(health: TrackingHealthStateV2) {
     trackingHealthProvider: health.providerRuntime.provider,
     trackingHealthRefreshedAt: health.refreshedAt,
   });
-}
-
-function checksInByHand(): boolean {
-  const { trackingConsentAccepted } = useAuthStore.getState();
-  return resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted) === 'by_hand';
 }
 
 function resolveAuthContext() {

@@ -7,6 +7,7 @@ import { phoneTime } from '@/utils/time';
 import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
 import { TrackingHealthReminderService } from '.';
 import { canAttemptSelfHeal, describeTrackingHealth, getIssueCodes, type HealthFindings } from './healthCheck';
+import { tellOfIssues } from './notices';
 
 const MINUTE = 60_000;
 const HEALTHY = {
@@ -79,6 +80,7 @@ describe('the worker', () => {
   /** Each takes the place of the one before it. */
   const notices = () =>
     post.mock.calls.filter(([{ content }]) => content.data?.type === 'tracking_health_issue').length;
+  const shownTypes = () => phone.notifications.state().shown.map(({ content }) => content.data?.type);
   const isReminded = () =>
     phone.notifications.state().scheduled.some(({ content }) => content.data?.type === 'tracking_health_reminder');
   const stages = () => events.mock.calls.map(([{ stage, errorCode }]) => [stage, errorCode].filter(Boolean).join(' '));
@@ -105,7 +107,7 @@ describe('the worker', () => {
     jest.useRealTimers();
   });
 
-  test('hears of each new set of issues at once, of a lasting one every half hour, and of nothing else', async () => {
+  test('hears of each new set of issues at once, is reminded of a lasting one, and has one notice in the tray', async () => {
     await service.start();
     await pass(0);
     expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
@@ -114,22 +116,23 @@ describe('the worker', () => {
     await pass(2 * MINUTE);
     expect([notices(), isReminded(), stages()]).toEqual([1, true, ['tracking_health_issue_detected permission_drift']]);
     find('user_stopped_app', 'consent_missing');
-    await pass(28 * MINUTE);
-    expect(notices()).toBe(1);
-    await pass(2 * MINUTE);
-    expect([notices(), stages().length]).toEqual([2, 1]);
+    await pass(31 * MINUTE);
+    expect([notices(), stages().length]).toEqual([1, 1]);
+    expect(shownTypes()).toEqual(['tracking_health_reminder']);
 
     find('user_stopped_app');
     await pass(2 * MINUTE);
-    expect([notices(), stages().at(-1)]).toEqual([3, 'tracking_health_issue_detected user_stopped_app']);
+    expect([notices(), stages().at(-1)]).toEqual([2, 'tracking_health_issue_detected user_stopped_app']);
+    expect([shownTypes(), isReminded()]).toEqual([['tracking_health_issue'], true]);
     find();
     await pass(4 * MINUTE);
     expect([notices(), isReminded(), stages().at(-1), stages().length]).toEqual([
-      3,
+      2,
       false,
       'tracking_health_resolved',
       3,
     ]);
+    expect(shownTypes()).toEqual([]);
   });
 
   test('hears nothing of a core that misses a few questions, and is told to open the application when it stays silent', async () => {
@@ -158,15 +161,6 @@ describe('the worker', () => {
     await pass(2 * MINUTE);
     thawed.mockRestore();
     expect([notices(), stages()]).toEqual([0, []]);
-  });
-
-  test('hears of a lasting issue also after the phone’s clock was set back', async () => {
-    find('user_stopped_app');
-    await service.start();
-    await pass(0);
-    jest.setSystemTime(Date.now() - 24 * 60 * MINUTE);
-    await pass(2 * MINUTE);
-    expect(notices()).toBe(2);
   });
 
   test('is not troubled while the core comes back by itself', async () => {
@@ -236,5 +230,17 @@ describe('the worker', () => {
     service.stop();
     await pass(5 * MINUTE);
     expect([notices(), isReminded()]).toEqual([before, false]);
+  });
+
+  test('finds with the notice what support needs', async () => {
+    await tellOfIssues(['no_worksites', 'permissions_missing']);
+    expect(phone.notifications.state().shown[0]!.content).toMatchObject({
+      title: 'Orvanta s-a oprit',
+      data: {
+        issues: ['no_worksites', 'permissions_missing'],
+        runbookUrls: [expect.stringMatching(/#no-worksites$/), expect.stringMatching(/#permissions$/)],
+        triage: { triageClass: 'permissions_blocking' },
+      },
+    });
   });
 });

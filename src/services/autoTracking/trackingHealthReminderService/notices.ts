@@ -1,0 +1,57 @@
+import { copy, mobileLanguageReady } from '@/i18n';
+import { postNotice } from '@/services/notifications/post';
+import {
+  buildTrackingHealthBody,
+  buildTrackingHealthTitle,
+  cancelScheduledNotificationsByType,
+  getNotifications,
+  NOTIFICATION_CHANNELS,
+  typeOf,
+} from '@/utils/notifications';
+import { getTrackingRunbookUrlsForCodes } from '@/utils/trackingHealthHelp';
+import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
+
+/** One fault has one place in the tray: there each ringing takes the place of the one before. */
+const ISSUE_TYPE = 'tracking_health_issue';
+const REMINDER_TYPE = 'tracking_health_reminder';
+const REMINDER_SECONDS = 1_800;
+
+export async function tellOfIssues(issues: readonly string[]): Promise<void> {
+  await mobileLanguageReady;
+  await postNotice(ISSUE_TYPE, {
+    title: buildTrackingHealthTitle(issues),
+    body: buildTrackingHealthBody(issues),
+    sound: true,
+    categoryIdentifier: 'tracking',
+    priority: 'max',
+    data: {
+      issues,
+      runbookUrls: getTrackingRunbookUrlsForCodes(issues),
+      triage: classifyTrackingHealthTriage(issues),
+    },
+  });
+}
+
+/** Every half hour until it is cancelled. A reminder that is under way keeps its time. */
+export async function remindOfIssues(): Promise<void> {
+  await mobileLanguageReady;
+  const service = getNotifications();
+  if (!service || (await service.scheduled()).some((notification) => typeOf(notification) === REMINDER_TYPE)) return;
+  await service.post({
+    identifier: ISSUE_TYPE,
+    channelId: NOTIFICATION_CHANNELS.tracking,
+    content: {
+      title: copy('Orvanta are nevoie de tine'),
+      body: copy('Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.'),
+      sound: true,
+      categoryIdentifier: 'tracking',
+      data: { type: REMINDER_TYPE },
+    },
+    trigger: { type: 'interval', seconds: REMINDER_SECONDS, repeats: true },
+  });
+}
+
+export async function forgetIssues(): Promise<void> {
+  await cancelScheduledNotificationsByType(REMINDER_TYPE);
+  await getNotifications()?.dismiss(ISSUE_TYPE);
+}
