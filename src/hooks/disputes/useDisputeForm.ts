@@ -4,6 +4,7 @@ import { type AlertRequest, alertService } from '@/services/feedback/alertServic
 import {
   type DisputeSubmission,
   type DisputeType,
+  type PendingSubmission,
   pendingSubmissionsService,
   sendAtOnce,
 } from '@/services/submissions';
@@ -14,6 +15,7 @@ import {
   type DisputeProblem,
   dayChoices,
   emptyDisputeFields,
+  fieldsOfDispute,
   hasEnteredSomething,
   isDurationInvalid,
   isSameDay,
@@ -36,6 +38,8 @@ export interface DisputeOpening {
   weekEntries?: readonly DisputedEntry[];
   initialDate?: number | string | null;
   initialMessage?: string | null;
+  /** Sent anew in place of this one: the form begins with its content. */
+  refused?: PendingSubmission<'dispute'> | null;
   /** The dispute is kept on the phone, sent or not. */
   onSuccess?: () => void;
   onClose: () => void;
@@ -65,13 +69,15 @@ export type DisputeFormState = ReturnType<typeof useDisputeForm>;
 /** Lives for one opening under one session, and takes one dispute at most. */
 export function useDisputeForm(owner: { companyId: string; workerId: string }, opening: DisputeOpening) {
   const { weekEntries = [], initialMessage, onClose } = opening;
-  const initialDay = instantOrNull(opening.initialDate);
+  const refused = opening.refused?.payload;
+  const initialDay = instantOrNull(refused?.date ?? opening.initialDate);
   const { isCurrent } = useWorkerSession();
   const initial = useMemo(
-    () => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
-    [initialDay, initialMessage],
+    () =>
+      refused ? fieldsOfDispute(refused) : emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
+    [refused, initialDay, initialMessage],
   );
-  const subject = [toRomaniaDateKey(initial.day), opening.timeEntryId ?? ''].join(' ');
+  const subject = opening.refused?.id ?? [toRomaniaDateKey(initial.day), opening.timeEntryId ?? ''].join(' ');
   const [entered, setFields] = useEntered('dispute', subject, initial);
   /** The receipt names the day and the type that were queued. */
   const [queued, setQueued] = useState<DisputeFields | null>(null);
@@ -84,10 +90,10 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const isTaken = useRef(false);
 
   const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
-  const recordedHours = recordedHoursOf(weekEntries, fields.day);
   // What the opener knows is of the day for which it was opened.
   const isOpenedDay = isSameDay(fields.day, initial.day);
-  const site = isOpenedDay ? opening : recordedSiteOf(weekEntries, fields.day);
+  const known = isOpenedDay ? { ...opening, ...refused } : recordedSiteOf(weekEntries, fields.day);
+  const recordedHours = (isOpenedDay && refused?.recordedHours) || recordedHoursOf(weekEntries, fields.day);
 
   function change(patch: Partial<DisputeFields>): void {
     if (!isTaken.current) setFields({ ...fields, ...patch });
@@ -124,8 +130,8 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
 
   function submit(): void {
     if (isTaken.current || !isCurrent()) return;
-    const timeEntryId = (isOpenedDay && opening.timeEntryId) || undefined;
-    const about = { projectId: site?.projectId ?? undefined, timeEntryId };
+    const timeEntryId = known && 'timeEntryId' in known ? known.timeEntryId : null;
+    const about = { projectId: known?.projectId ?? undefined, timeEntryId: timeEntryId ?? undefined };
     const dispute = buildDispute(fields, { ...about, recordedHours });
     setDayError(dispute === 'day');
     if (typeof dispute === 'string') {
@@ -146,7 +152,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     step,
     days,
     recordedHours,
-    siteName: site?.projectName,
+    siteName: known?.projectName,
     hasDayError,
     isDurationInvalid: isDurationInvalid(fields),
     isBusy,

@@ -4,6 +4,7 @@ export const disputeTexts = {
   'Raportează o problemă': 'Report a problem',
   'Alege ziua și spune-ne ce trebuie verificat.': 'Choose the day and tell us what needs checking.',
   'Pentru ce zi?': 'For which day?',
+  'Corectează contestația pentru {{day}}': 'Correct the dispute about {{day}}',
   'Renunță la contestația pentru {{day}}': 'Give up the dispute about {{day}}',
   'Ștergi contestația pentru {{day}}?': 'Delete the dispute about {{day}}?',
   'Firma nu a primit-o. Ce ai scris în ea se pierde.': 'The firm has not received it. What you wrote in it is lost.',

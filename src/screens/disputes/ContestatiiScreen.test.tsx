@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react-native';
+import { fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN } from '@/services/notifications/testing';
@@ -11,6 +11,26 @@ jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
 jest
   .spyOn(convex, 'watchQuery')
   .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
+
+test('a dispute that the server refuses opens with its content, and the corrected one takes its place', async () => {
+  const told = {
+    type: 'missing_hours' as const,
+    date: officeTime.now(),
+    message: 'Lipsesc ore de ieri',
+    claimedHours: 7.25,
+  };
+  const refused = await queue.enqueue('dispute', { ...told, projectId: 'casa', recordedHours: 4 }, BOGDAN);
+  queue.noteRefused(refused);
+  await showSignedIn(<ContestatiiScreen />);
+  await press(/^Corectează contestația pentru/);
+  fireEvent.changeText(await screen.findByDisplayValue(told.message), 'Lipsesc trei ore');
+  await press('Trimite contestația');
+  const corrected = { ...told, projectId: 'casa', recordedHours: 4, message: 'Lipsesc trei ore' };
+  await waitFor(async () => expect((await queue.list('dispute')).map(({ payload }) => payload)).toEqual([corrected]), {
+    timeout: 30_000,
+  });
+  await queue.drain('dispute', async () => undefined);
+});
 
 test('a dispute that the server refuses can be given up, and only that one', async () => {
   const dispute = (message: string) =>

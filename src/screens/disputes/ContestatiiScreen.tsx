@@ -3,15 +3,18 @@ import { useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { DisputeModal } from '@/components/disputes/DisputeModal';
+import { GiveUpLink } from '@/components/GiveUpLink';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
+import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
+import type { PendingSubmission } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { DisputeCard } from './DisputeCard';
@@ -29,6 +32,8 @@ export function ContestatiiScreen() {
 function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
+  const [corrected, setCorrected] = useState<Refused | null>(null);
+  const { projects } = useAssignedProjects();
   const { isSignedIn, list, waitingCount, refused, giveUp, ownerlessCount, isQueueUnreadable } = useDisputes();
   return (
     <View style={[layout.page, { paddingTop: top }]}>
@@ -51,7 +56,12 @@ function ContestatiiScreenContent() {
               })}
             </FontScaleText>
             {refused.map((item) => (
-              <GiveUpLink key={item.id} day={formatWorkerDate(item.payload.date)} onGiveUp={() => void giveUp(item)} />
+              <RefusedDispute
+                key={item.id}
+                item={item}
+                onCorrect={() => setCorrected(item)}
+                onGiveUp={() => void giveUp(item)}
+              />
             ))}
           </View>
         )}
@@ -70,29 +80,33 @@ function ContestatiiScreenContent() {
         )}
         {isSignedIn && <DisputeList list={list} />}
       </ScrollView>
+      <DisputeModal
+        companyId={corrected?.owner?.companyId}
+        workerId={corrected?.owner?.workerId}
+        isOpen={corrected !== null}
+        refused={corrected}
+        onClose={() => setCorrected(null)}
+        onSuccess={() => corrected && void giveUp(corrected)}
+        projects={projects.map(({ id, name }) => ({ _id: id, name }))}
+      />
     </View>
   );
 }
 
-function GiveUpLink({ day, onGiveUp }: { day: string; onGiveUp: () => void }) {
+type Refused = PendingSubmission<'dispute'>;
+
+function RefusedDispute({ item, onCorrect, onGiveUp }: { item: Refused; onCorrect: () => void; onGiveUp: () => void }) {
   const { copy } = useMobileCopy();
-  const [isAsking, setAsking] = useState(false);
+  const day = formatWorkerDate(item.payload.date);
   return (
     <>
-      <TextLink
-        tone="amber"
+      <TextLink label={copy('Corectează contestația pentru {{day}}', { day })} onPress={onCorrect} />
+      <GiveUpLink
         label={copy('Renunță la contestația pentru {{day}}', { day })}
-        onPress={() => setAsking(true)}
-      />
-      <ConfirmDialog
-        visible={isAsking}
-        destructive
         title={copy('Ștergi contestația pentru {{day}}?', { day })}
-        message={copy('Firma nu a primit-o. Ce ai scris în ea se pierde.')}
         confirmLabel={copy('Da, șterge contestația')}
         cancelLabel={copy('Păstrează contestația')}
-        onClose={() => setAsking(false)}
-        onConfirm={onGiveUp}
+        onGiveUp={onGiveUp}
       />
     </>
   );

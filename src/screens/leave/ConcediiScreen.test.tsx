@@ -59,6 +59,10 @@ test('a request that the server refuses is not said to be on its way', async () 
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
   expect(await queue.list('leave_request')).toHaveLength(1);
   await press(/^Renunță la cererea/);
+  await press('Păstrează cererea');
+  expect(await queue.list('leave_request')).toHaveLength(1);
+  await press(/^Renunță la cererea/);
+  await press('Da, șterge cererea');
   await waitFor(async () => expect(await queue.list('leave_request')).toEqual([]));
   expect(screen.queryByText(/^Serverul a refuzat/)).toBeNull();
 });

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { Animated, View } from 'react-native';
+import { GiveUpLink } from '@/components/GiveUpLink';
 import { settle, useAnimatedValue } from '@/components/motion';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
@@ -43,11 +44,13 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
               >
                 <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
                 {toGiveUp.map((item) => (
-                  <TextLink
+                  <GiveUpLink
                     key={item.id}
-                    tone="amber"
                     label={copy('Renunță la cererea {{period}}', { period: periodText(item.payload) })}
-                    onPress={() => screen.giveUp(item)}
+                    title={copy('Ștergi cererea {{period}}?', { period: periodText(item.payload) })}
+                    confirmLabel={copy('Da, șterge cererea')}
+                    cancelLabel={copy('Păstrează cererea')}
+                    onGiveUp={() => void screen.giveUp(item)}
                   />
                 ))}
               </Remark>
