@@ -52,5 +52,7 @@ test('nobody is told of a worker who has left meanwhile, and the next one begins
   });
   expect(await take(answer(9))).toEqual(['', '']);
   generation += 1;
+  const session = { sessionId: 's', companyId: 'firma', workerId: 'ana', expiresAt: 0 };
+  expect(await take(answer(1, { session }))).toEqual(['', '']);
   expect(await take(answer(1))).toEqual(['configuration 1,manualScope 1,core 1,alarms 1', '']);
 });

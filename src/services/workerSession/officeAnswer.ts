@@ -1,3 +1,4 @@
+import { isSameOwner } from '@/store/authStore';
 import { type CapturedSession, isSameSignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { PartnerRegistry } from '@/utils/partners';
@@ -43,6 +44,7 @@ let latest: Taken | null = null;
  * background work. Answers who could not follow. An answer that comes after a newer one changes nothing.
  */
 export function takeOfficeAnswer(answer: MobileSessionBootstrap, session: CapturedSession): Promise<Follower[]> {
+  if (answer.session && !isSameOwner(answer.session, session)) return Promise.resolve([]);
   const before = latest && isSameSignIn(latest.session, session) ? latest : null;
   if (before && (answer.generatedAt ?? Number.POSITIVE_INFINITY) <= (before.answer.generatedAt ?? 0)) {
     return before.failed;
