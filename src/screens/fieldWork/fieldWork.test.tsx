@@ -347,6 +347,21 @@ test('the next worker sees neither the list nor the review queue, not for a mome
   await sees('Nimic de verificat acum.');
 });
 
+test('what has to be done again is there when the review is opened again, until he gives it up', async () => {
+  const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });
+  await showSignedIn(<VerificareScreen />);
+  await press('Cere refacere');
+  await type('Ce trebuie refăcut?', 'Colțul din nord');
+  screen.unmount();
+  await showSignedIn(<VerificareScreen />);
+  await press('Cere refacere');
+  await screen.findByDisplayValue('Colțul din nord', {}, PATIENCE);
+  await press('Renunț');
+  await press('Cere refacere');
+  expect(screen.getByLabelText('Ce trebuie refăcut?')).toHaveProp('value', '');
+});
+
 test('the back key waits until the problem is written, and a report that could not be cleared is recorded under one identity', async () => {
   await showSignedIn(<TerenProblemaScreen />);
   await sees('Textul netrimis se păstrează pe acest telefon.');

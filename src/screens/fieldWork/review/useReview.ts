@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useEntered } from '@/hooks/useEntered';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import {
@@ -41,7 +42,8 @@ export function useReview() {
   const [queue, setQueue] = useState<SiteReviewQueue | 'loading' | 'unavailable'>('loading');
   const [isRefreshing, setRefreshing] = useState(false);
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
-  const [note, setNote] = useState('');
+  const proposed = selection?.decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '';
+  const [note, setNote] = useEntered(`review_${selection?.decision}`, selection?.taskId ?? null, proposed);
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const { isBusy, run } = useOneAtATime();
 
@@ -55,8 +57,8 @@ export function useReview() {
   useEffect(() => void load(), [load]);
 
   function cancel(): void {
+    setNote(proposed);
     setSelection(null);
-    setNote('');
   }
 
   return {
@@ -76,7 +78,6 @@ export function useReview() {
     choose(taskId: string, decision: ReviewDecision): void {
       setMessage(null);
       setSelection({ taskId, decision });
-      setNote(decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '');
     },
     decide: (row: SiteReviewQueueRow) =>
       run(async () => {

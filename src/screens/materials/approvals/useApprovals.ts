@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEntered } from '@/hooks/useEntered';
 import { useLatest } from '@/hooks/useLatest';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
@@ -37,7 +38,7 @@ export function useApprovals(options: ApprovalsOptions) {
   const { session } = useWorkerSession();
   const [list, setList] = useState<RequestsToApprove | null>(null);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
-  const [reason, setReason] = useState('');
+  const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
   const [sendingId, setSendingId] = useState<string | null>(null);
   const isSending = useRef(false);
   const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string } | null>(null);
@@ -80,8 +81,8 @@ export function useApprovals(options: ApprovalsOptions) {
   }
 
   function cancelRejection(): void {
-    setRejectingId(null);
     setReason('');
+    setRejectingId(null);
   }
 
   return {
@@ -96,7 +97,6 @@ export function useApprovals(options: ApprovalsOptions) {
     cancelRejection,
     beginRejection(requestId: string): void {
       setOutcome(null);
-      setReason('');
       setRejectingId(requestId);
     },
   };
