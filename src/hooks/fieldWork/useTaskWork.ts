@@ -42,6 +42,7 @@ function useReportHours(taskId: string | null, ofLatestRead: TaskHours | null) {
     text,
     isFreeField: day === null,
     value: reportedHours(text, day === null),
+    isTyped: typed !== null,
     type: (text: string) => setTyped({ text, day }),
     reset: () => setTyped(null),
   };

@@ -18,6 +18,9 @@ import { alertService } from '@/services/feedback/alertService';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
+import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
+import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
+import { BOGDAN } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
@@ -360,6 +363,23 @@ test('what has to be done again is there when the review is opened again, until 
   await press('Renunț');
   await press('Cere refacere');
   expect(screen.getByLabelText('Ce trebuie refăcut?')).toHaveProp('value', '');
+});
+
+test('what he wrote about a task that is given to somebody else can still go to the office', async () => {
+  await showDetail('task', 'zid');
+  await type('Observație sau blocaj', 'Lipsește cimentul');
+  subjects = [];
+  commit();
+  await sees('Ce ai scris aici nu a ajuns la birou.');
+  await sees('Lipsește cimentul');
+  await press('Scrie-i biroului');
+  await waitFor(() =>
+    expect(router.push).toHaveBeenCalledWith({ pathname: '/conversatie', params: { view: 'office' } }),
+  );
+  const conversationKey = threadConversationKey(OFFICE_THREAD_ID);
+  const { text } = await conversationDraftService.load({ ...BOGDAN, conversationKey });
+  expect(text).toBe('Lipsește cimentul');
+  expect(screen.queryByText('Lipsește cimentul')).toBeNull();
 });
 
 test('the back key waits until the problem is written, and a report that could not be cleared is recorded under one identity', async () => {

@@ -1,7 +1,8 @@
 import { useLocalSearchParams } from 'expo-router';
+import type { ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
-import { Banner } from '@/components/fieldWork/pieces';
+import { Banner, type DetailMessage } from '@/components/fieldWork/pieces';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { Icon } from '@/components/Icon';
@@ -17,6 +18,7 @@ import { EquipmentPanel } from './EquipmentPanel';
 import { IssuePanel } from './IssuePanel';
 import { SubjectFacts, SubjectHead, WaysOn } from './SubjectParts';
 import { TaskPanel } from './TaskPanel';
+import { UnsentReport } from './UnsentReport';
 import { useEquipmentActions } from './useEquipmentActions';
 import { useIssueActions } from './useIssueActions';
 import { type AskedSubject, useSubjectDetail } from './useSubjectDetail';
@@ -56,9 +58,15 @@ function Subject(asked: AskedSubject) {
       </FieldPage>
     );
   }
-  if (!snapshot || snapshot.deletedAt !== null) return <Inactive subjectType={snapshot?.subject.subjectType} />;
-
   const isTask = subjectType === 'task';
+  if (!snapshot || snapshot.deletedAt !== null) {
+    return (
+      <Inactive message={message} subjectType={snapshot?.subject.subjectType}>
+        {isTask && <UnsentReport detail={detail} task={task} />}
+      </Inactive>
+    );
+  }
+
   const isToldAtTop = isTask && message?.kind !== 'error';
   return (
     <FieldPage
@@ -94,15 +102,22 @@ function Header({ subjectType }: { subjectType?: FieldSubjectType }) {
   );
 }
 
-function Inactive({ subjectType }: { subjectType?: FieldSubjectType }) {
+interface InactiveProps {
+  subjectType?: FieldSubjectType;
+  message?: DetailMessage | null;
+  children?: ReactNode;
+}
+
+function Inactive({ subjectType, message, children }: InactiveProps) {
   const { copy } = useMobileCopy();
   return (
-    <FieldPage header={<Header subjectType={subjectType} />}>
+    <FieldPage header={<Header subjectType={subjectType} />} message={message}>
       <CentredNotice
         body={copy('Poate fi anulat, reasignat sau încă nesincronizat pe acest telefon.')}
         icon="archive-outline"
         title={copy('Elementul nu mai este activ')}
       />
+      {children}
     </FieldPage>
   );
 }

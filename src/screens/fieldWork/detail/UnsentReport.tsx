@@ -1,0 +1,51 @@
+import { router } from 'expo-router';
+import { View } from 'react-native';
+import { ActionButton } from '@/components/fieldWork/pieces';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText, FontScaleText } from '@/components/text';
+import { useMobileCopy } from '@/i18n';
+import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
+import {
+  conversationDraftService,
+  emptyConversationDraft,
+  threadConversationKey,
+} from '@/services/mobileAgent/conversations/draftStore';
+import { type CompleteSessionOwner, isCompleteOwner } from '@/store/authStore';
+import type { SubjectDetail } from './useSubjectDetail';
+import type { TaskActions } from './useTaskActions';
+
+async function addToOfficeDraft({ companyId, workerId }: CompleteSessionOwner, text: string): Promise<void> {
+  const scope = { companyId, workerId, conversationKey: threadConversationKey(OFFICE_THREAD_ID) };
+  await conversationDraftService.change(scope, (stored) => ({
+    ...emptyConversationDraft(),
+    text: [stored.text, text].filter(Boolean).join('\n'),
+    context: stored.context,
+  }));
+}
+
+/** What he had written about a task that the office has cancelled since, or given to somebody else. */
+export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: TaskActions }) {
+  const { copy } = useMobileCopy();
+  const { session, snapshot, complain } = detail;
+  const typedHours = task.hours.isTyped && `${copy('Ore la lucrarea asta')}: ${task.hours.text}`;
+  const written = [task.note.trim(), typedHours].filter(Boolean).join('\n');
+  if (!written || !isCompleteOwner(session)) return null;
+
+  const bringToOffice = async () => {
+    const title = typeof snapshot?.payload.title === 'string' && `${snapshot.payload.title}:`;
+    try {
+      await addToOfficeDraft(session, [title, written].filter(Boolean).join('\n'));
+    } catch {
+      return complain('Acțiunea nu a putut fi salvată pe telefon. Verifică spațiul liber și sesiunea.');
+    }
+    task.clearReport();
+    router.push({ pathname: '/conversatie', params: { view: 'office' } });
+  };
+  return (
+    <View style={[layout.card, { gap: 12 }]}>
+      <CopyText style={type.warning}>Ce ai scris aici nu a ajuns la birou.</CopyText>
+      <FontScaleText style={type.body}>{written}</FontScaleText>
+      <ActionButton icon="chatbubble-outline" label={copy('Scrie-i biroului')} onPress={bringToOffice} />
+    </View>
+  );
+}
