@@ -17,6 +17,8 @@ const FIRST_DAY_OF_SECOND_THOUGHTS = 3001;
 const FIRST_DAY_OF_WRONG_CLOCKS = 4001;
 /** From this one on whoever comes by the kiosk, and is noticed by his phone, often passes it on his way in or out. */
 const FIRST_DAY_OF_PASSING_BY = 9001;
+/** From this one on nobody opens the application before he has to: what the office changes, the phone learns by itself. */
+const FIRST_DAY_IN_POCKET = 10_001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -56,6 +58,7 @@ export type OfficesAct =
   | { do: 'deductBreak'; minutes: number }
   | { do: 'withdrawHours' }
   | { do: 'makeManual' | 'makeAutomatic' }
+  | { do: 'moveArea' }
   | { do: 'publishHours'; from: string; until: string; isElsewhere?: true }
   | { do: 'takeOffSite' }
   | { do: 'takeOutOfFirm' | 'takeBackIntoFirm' }
@@ -81,6 +84,7 @@ const clockTime = (minute: number) =>
   [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function kindOf(number: number): Kind {
+  if (number >= FIRST_DAY_IN_POCKET) return KINDS[number % 2]!;
   if (number >= FIRST_DAY_OF_PASSING_BY) return 'noticedAtKiosk';
   if (number >= FIRST_DAY_OF_SECOND_THOUGHTS) return KINDS[number % KINDS.length]!;
   if (number >= FIRST_DAY_SEEN_TWICE) return 'noticedAtKiosk';
@@ -145,9 +149,28 @@ export function tell(number: number): Day {
   if (isOfficeRestless) happenings.push(...secondThoughts(kind, number));
   const day = inOrder(withNet(happenings, kind, number));
   const livedThrough = isFull ? withDeath(day, kind, number) : day;
+  if (number >= FIRST_DAY_IN_POCKET) return { kind, happenings: inPocket(livedThrough, kind, number), decision };
   if (number >= FIRST_DAY_OF_PASSING_BY) return { kind, happenings: passingBy(livedThrough, number), decision };
   const areClocksWrong = number >= FIRST_DAY_OF_WRONG_CLOCKS;
   return { kind, happenings: areClocksWrong ? withWrongClock(livedThrough, kind, number) : livedThrough, decision };
+}
+
+function inPocket(happenings: Happening[], kind: Kind, number: number): Happening[] {
+  const { below, anyOf } = createDice(number + 2 ** 25);
+  const { from, until } = WORKERS[kind];
+  const courses: OfficesAct[][] = [
+    [{ do: 'moveArea' }],
+    [{ do: 'takeOffSite' }],
+    [{ do: 'makeManual' }],
+    [{ do: 'makeManual' }, { do: 'makeAutomatic' }],
+  ];
+  const began = from - 30 + below(until - from);
+  const pause = 5 + below(240);
+  return inOrder([
+    { at: clockTime(from - 45), do: 'endApplication' },
+    ...happenings.filter((one) => one.do !== 'look'),
+    ...anyOf(courses).map((act, place) => ({ at: clockTime(began + place * pause), ...act })),
+  ]);
 }
 
 function passingBy(happenings: Happening[], number: number): Happening[] {

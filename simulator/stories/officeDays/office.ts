@@ -7,6 +7,8 @@ import { type Day, type OfficesAct, WORKERS } from './day';
 import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
+/** A hundred metres: whoever stood in the middle is still on the site. */
+const AREA_MOVES_BY = 0.0009;
 
 export type Entry = ReturnType<Backend['controls']['listEntries']>[number];
 
@@ -309,6 +311,12 @@ export class Office {
         controls.setAttendanceRules({ workerId, attendanceMode });
         return true;
       }
+      case 'moveArea':
+        this.backend.change((db) => {
+          const { location } = db.get('projects', sites[site])!;
+          db.patch('projects', sites[site], { location: { ...location, lat: location.lat + AREA_MOVES_BY } });
+        });
+        return true;
       case 'publishHours': {
         const weekdays = [1, 2, 3, 4, 5];
         const otherSite = site === 'aviatiei' ? 'titan' : 'aviatiei';
