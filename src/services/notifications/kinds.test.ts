@@ -18,12 +18,14 @@ const IN_REVIEW = { recordId: 'e1' } as AttendanceReviewItem;
 const isCheckedIn = jest.spyOn(timeTrackingService, 'isCheckedIn');
 const inReview = jest.spyOn(offlineSyncService, 'getAttendanceReviewItems');
 const checkIn = () => isCheckedIn.mockReturnValue(true);
+const checkOut = () => isCheckedIn.mockReturnValue(false);
 const decideReview = () => inReview.mockResolvedValue([]);
 
 interface Example {
   type?: string;
   data?: object;
   opens: string;
+  isAtWork?: boolean;
   /** Without one, whoever has posted it removes it. */
   becomesUntrue?(): unknown;
 }
@@ -44,6 +46,8 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
   attendance_needs_review: { data: { recordId: 'e1' }, opens: '/attendance-review', becomesUntrue: decideReview },
   attendance_ended_by_office: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
   attendance_left_elsewhere: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
+  schedule_auto_checkin: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
+  schedule_auto_checkout: { isAtWork: true, opens: '/(tabs)/pontaj', becomesUntrue: checkOut },
   attendance_duty_boundary: { opens: '/(tabs)/pontaj' },
   tracking_health_issue: { opens: '/permissions-setup' },
   tracking_health_reminder: { opens: '/permissions-setup' },
@@ -63,7 +67,8 @@ beforeEach(async () => {
 afterEach(() => isCheckedIn.mockReset());
 
 test.each(Object.entries(EXAMPLES))('%s leads somewhere, and goes once it is not true', async (name, example) => {
-  const { type = name, data = {}, opens, becomesUntrue } = example;
+  const { type = name, data = {}, isAtWork = false, opens, becomesUntrue } = example;
+  isCheckedIn.mockReturnValue(isAtWork);
   const post = () => postNotice(type as NoticeType, { title: type, body: '', data: { ...data } });
   await post();
   await tidyTray();
@@ -83,7 +88,6 @@ test('the next worker finds nothing in the tray but what outlives a sign-out', a
   for (const [name, { type = name, data }] of Object.entries(EXAMPLES)) {
     await postNotice(type as NoticeType, { title: type, body: '', data: { ...data } });
   }
-  await tidyTray();
   expect(shownTypes()).toHaveLength(Object.keys(EXAMPLES).length);
   signInAs(CARMEN);
   await tidyTray();

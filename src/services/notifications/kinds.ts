@@ -12,7 +12,7 @@ export interface Destination {
 
 /** What a notice in the tray is held against. */
 export interface Facts {
-  isCheckedIn(): boolean;
+  isCheckedIn(): Promise<boolean>;
   /** Whether the office has still to decide about this record. */
   isInReview(recordId: unknown): Promise<boolean>;
   /** Whether the worker may see this item of his feed, and has not read it. */
@@ -42,6 +42,8 @@ function safeParams(params: unknown): RouteParams | undefined {
   );
   return Object.fromEntries(usable.slice(0, MAX_PARAMS).map(([name, value]) => [name, clip(String(value))]));
 }
+
+const isNotCheckedIn = async (_: PlainRecord, { isCheckedIn }: Facts) => !(await isCheckedIn());
 
 const opens = (pathname: string) => () => ({ pathname });
 const toAttendance = opens('/(tabs)/pontaj');
@@ -104,8 +106,10 @@ export const NOTICE_KINDS = {
     isTrue: ({ recordId }, { isInReview }) => isInReview(recordId),
     leadsTo: opens('/attendance-review'),
   },
-  attendance_ended_by_office: { isTrue: (_, { isCheckedIn }) => !isCheckedIn(), leadsTo: toAttendance },
-  attendance_left_elsewhere: { isTrue: (_, { isCheckedIn }) => !isCheckedIn(), leadsTo: toAttendance },
+  attendance_ended_by_office: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
+  attendance_left_elsewhere: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
+  schedule_auto_checkin: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
+  schedule_auto_checkout: { isTrue: (_, { isCheckedIn }) => isCheckedIn(), leadsTo: toAttendance },
   // Whoever signs out in the middle of a visit is still at work.
   [DUTY_BOUNDARY_TYPE]: { outlivesSignOut: true, leadsTo: toAttendance },
   tracking_health_issue: { leadsTo: toPermissions },

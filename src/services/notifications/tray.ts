@@ -1,3 +1,4 @@
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
@@ -10,7 +11,8 @@ import { captureFeedOwner, feedOwnerKey, notificationFeed } from './feed';
 import { type Facts, kindOf } from './kinds';
 
 const FACTS: Facts = {
-  isCheckedIn: () => timeTrackingService.isCheckedIn(),
+  // A process that has just begun may not have looked yet whether a visit is open.
+  isCheckedIn: async () => timeTrackingService.isCheckedIn() || (await activeSessionPointer.read()).session !== null,
   async isInReview(record) {
     const items = await offlineSyncService.getAttendanceReviewItems(undefined, { failOnLedgerReadError: true });
     return items.some(({ recordId }) => recordId === record);

@@ -1,6 +1,7 @@
 import type { NotificationRequest } from '#platform/notifications';
 import { permissions } from '#platform/permissions';
 import { copy, mobileLanguageReady } from '@/i18n';
+import { getPublishedAttendancePolicy } from '@/services/attendanceMode/attendanceContinuationService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
@@ -22,6 +23,7 @@ type Kind = 'checkin' | 'checkout';
 type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRequest;
 
 export const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
+const CHECK_OUT_TYPE = `${SHIFT_NOTICE_PREFIX}checkout`;
 const DAYS_AHEAD = 14;
 
 /** Opening the application records nothing for a worker who has chosen to check in by hand. */
@@ -108,7 +110,10 @@ export async function keepNotices(plan: () => Notice[]): Promise<void> {
   const service = getNotifications();
   if (!service) return;
   await mobileLanguageReady;
-  const wanted = (await permissions.get('notifications')).status === 'granted' ? plan() : [];
+  // With published hours the reminders of a duty's end tell it, to whoever is still at work.
+  const isEndTold = getPublishedAttendancePolicy() !== null;
+  const isWanted = ({ content }: Notice) => !isEndTold || content.data?.type !== CHECK_OUT_TYPE;
+  const wanted = (await permissions.get('notifications')).status === 'granted' ? plan().filter(isWanted) : [];
   const wantedSignatures = new Set(wanted.map(signatureOf));
   const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX));
   const presentSignatures = new Set(present.map(signatureOf));

@@ -101,7 +101,7 @@ test('who has come while the application was closed is reminded, too', async () 
   const planning = planDutyRemindersInBackground();
   await pass(10);
   await planning;
-  expect(planned().map(([, at]) => at)).toEqual([to - 5 * MINUTE, to]);
+  expect(planned().map(([, at]) => at)).toEqual([to]);
   stop = startAttendanceDutyReminders();
   await pass(10);
 });
@@ -111,15 +111,12 @@ test.each([
   ['a night', '2026-06-15', '22:00', '2026-06-16', '00:03'],
   ['the night in which an hour is left out', '2026-03-28', '22:00', '2026-03-29', '06:00'],
   ['the night in which an hour comes twice', '2026-10-24', '22:00', '2026-10-25', '06:00'],
-])('the end of %s of work is told five minutes before it and at its minute', async (_, day, start, lastDay, end) => {
+])('the end of %s of work is told once, at its minute', async (_, day, start, lastDay, end) => {
   const at = (key: string, time: string) => romaniaWallTimeToInstant(key, ...(time.split(':').map(Number) as [number]));
   const [from, to] = [at(day, start), at(lastDay, end)];
   await open(from + MINUTE, { from, to });
   await pass(to - from);
-  expect(rung()).toEqual([
-    ['attendance-duty:shift:before_cutoff', to - 5 * MINUTE],
-    ['attendance-duty:shift:cutoff', to],
-  ]);
+  expect(rung()).toEqual([['attendance-duty:shift:cutoff', to]]);
   expect(tray().shown[0]!.content).toMatchObject({ title: 'Programul publicat se încheie' });
 });
 
@@ -127,7 +124,7 @@ test('on a phone whose clock is hours ahead the end is told when it comes, also 
   const [from, to] = [romaniaWallTimeToInstant('2026-06-15', 8), romaniaWallTimeToInstant('2026-06-15', 16)];
   const offset = jest.spyOn(serverTimeOffsetService, 'currentOffsetMs').mockReturnValue(-300 * MINUTE);
   await open(from + 300 * MINUTE, { from, to });
-  const ends = (aheadMs: number) => [to - 5 * MINUTE + aheadMs, to + aheadMs];
+  const ends = (aheadMs: number) => [to + aheadMs];
   expect(planned().map(([, at]) => at)).toEqual(ends(300 * MINUTE));
   offset.mockReturnValue(0);
   jest.setSystemTime(from + MINUTE);
@@ -170,11 +167,11 @@ test('what a clock set right in mid-shift rings hours too early is withdrawn, an
   jest.setSystemTime(FROM + 180 * MINUTE);
   phone.time.setWallError(0);
   await pass(10);
-  expect(rung()).toHaveLength(2);
+  expect(rung()).toHaveLength(1);
   await mockModeService.setConfig({});
   await pass(5_000);
   expect(rung()).toEqual([]);
-  expect(planned().map(([, at]) => at)).toEqual([TO - 5 * MINUTE, TO]);
+  expect(planned().map(([, at]) => at)).toEqual([TO]);
   expect(await wasAskedTooEarly()).toBe(true);
   await forgetEarlyRinging();
   expect(await wasAskedTooEarly()).toBe(false);
@@ -258,7 +255,7 @@ test('a worker whom the office makes one by hand hears that once, as soon as it 
   await pass(60 * MINUTE);
   const told = rung();
   expect(tray().shown.map(({ content }) => content.title)).toEqual(['De acum te pontezi manual']);
-  expect(planned()).toHaveLength(2);
+  expect(planned()).toHaveLength(1);
 
   stop();
   await mockModeService.setConfig({ runtimeConfigHydration: 'unresolved' });
@@ -283,7 +280,7 @@ test('an unchanged day plans nothing anew, also when the application is opened a
   useAuthStore.setState({ trackingConsentAccepted: true });
   await mockModeService.setConfig({ privacyPolicy });
   await pass(10_000);
-  expect(tray().scheduled).toHaveLength(2);
+  expect(tray().scheduled).toHaveLength(1);
   for (const [index, notice] of tray().scheduled.entries()) expect(notice).toBe(before[index]);
 });
 
@@ -300,10 +297,20 @@ test.each<[string, () => unknown]>([
   ['is scheduled until later', () => publish({ from: FROM, to: TO + 60 * MINUTE })],
 ])('nothing false stays planned for a worker who %s', async (_, change) => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO });
-  expect(planned()).toHaveLength(2);
+  expect(planned()).toHaveLength(1);
   await change();
   await pass(5_000);
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
+});
+
+test('whose visit the phone ends with his shift is asked before, and not when he can no longer choose', async () => {
+  await mockModeService.setConfig({ mode: 'scheduled_auto', runtimeConfigHydration: 'resolved' } as object);
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
+  const told = tray().scheduled.map(({ content, dueAt }) => [content.title, dueAt]);
+  expect(told).toEqual([
+    ['Continui munca în afara programului?', TO - 10 * MINUTE],
+    ['Programul s-a terminat', TO],
+  ]);
 });
 
 test('what he was asked at the end of his hours goes from the phone’s notices when he leaves', async () => {
@@ -324,7 +331,7 @@ test('a worker who ended yesterday’s duty by hand is reminded of the end of to
   const stoppedAt = FROM - 16 * 60 * MINUTE;
   await mockModeService.setConfig({ privacyDutyStop: { companyId, workerId, dutyId: 'of yesterday', stoppedAt } });
   await open(TO - 60 * MINUTE, { from: FROM, to: TO });
-  expect(planned()).toHaveLength(2);
+  expect(planned()).toHaveLength(1);
   await mockModeService.setConfig({ privacyDutyStop: { companyId, workerId, dutyId: 'duty', stoppedAt: FROM } });
   await pass(5_000);
   expect(planned()).toEqual([]);
@@ -332,7 +339,7 @@ test('a worker who ended yesterday’s duty by hand is reminded of the end of to
 
 test('nothing of the last worker stays planned for the next one, who has made no choice yet', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO });
-  expect(planned()).toHaveLength(2);
+  expect(planned()).toHaveLength(1);
   useAuthStore.setState({ trackingConsentAccepted: null });
   useAuthStore.setState({ user: { ...useAuthStore.getState().user!, id: 'ion', workerId: 'ion' }, workerId: 'ion' });
   await pass(5_000);

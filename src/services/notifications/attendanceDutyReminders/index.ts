@@ -11,6 +11,7 @@ import {
 } from '@/services/attendanceMode/attendanceContinuationService';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { useAuthStore } from '@/store/authStore';
 import { knownTrackingConsent, readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
@@ -53,7 +54,13 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
   if (!policy) return WITHOUT_HOURS;
   const start = resolveAttendanceStart(config, isAccepted);
   const isWatched = start && start !== 'by_hand';
-  const duty = { policy, session: openSession, now: getAttendancePrivacyNow(), isWatched };
+  const duty = {
+    policy,
+    session: openSession,
+    now: getAttendancePrivacyNow(),
+    isWatched,
+    endsWithShift: scheduledAutoEligible(config),
+  };
   const { interval, rule } = findDuty(duty);
   // The stop of an earlier duty stays on the phone.
   if (isStoppedDuty(privacyDutyStop, worker, (interval ?? rule)?.dutyId)) return [];

@@ -6,6 +6,7 @@ import type {
 } from '#platform/attendanceCore';
 import type { NotificationRequest } from '#platform/notifications';
 import { findPublishedDuty } from '@/services/attendanceCore/privacyPolicy';
+import { scheduleAutoCheckoutCopy } from '@/services/autoTracking/scheduleTimerService/notices';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
 import { whenPhoneShows } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -31,8 +32,6 @@ export const MADE_MANUAL = leftToHimself('made_manual', 'De acum te pontezi manu
 
 export const STILL_OPEN = leftToHimself('still_open', 'Ești încă pontat');
 
-const WARNING_MS = 5 * 60_000;
-
 type Phase = 'before_cutoff' | 'cutoff' | 'maximum_cutoff';
 
 export interface Duty {
@@ -41,6 +40,8 @@ export interface Duty {
   now: number;
   /** The phone sees the worker leave, and ends his visit. Null until that is known. */
   isWatched: boolean | null;
+  /** The phone ends his visit with the shift, wherever he is. From then on he can only take work up again. */
+  endsWithShift: boolean;
 }
 
 const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
@@ -81,7 +82,7 @@ function clockTime(instant: number): string {
 
 /** What the worker is to be told of the end of a duty that is open, each at its time. */
 export function planDutyReminders(duty: Duty, state: DutyContinuationState | null): PlannedNotice[] {
-  const { policy, session, now, isWatched } = duty;
+  const { policy, session, now, isWatched, endsWithShift } = duty;
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
   if (!isOwn || !(now < policy.validUntil)) return [];
 
@@ -99,11 +100,17 @@ export function planDutyReminders(duty: Duty, state: DutyContinuationState | nul
     return [notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body)];
   }
   if (!interval) return [];
-  const { startTsUtc, endTsUtc } = interval;
-  const warningAt = rule ? rule.earliestConfirmationTsUtc : Math.max(startTsUtc, endTsUtc - WARNING_MS);
-  const title = rule ? 'Continui munca în afara programului?' : 'Programul publicat se încheie';
-  const body = rule
-    ? `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`
-    : 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
-  return [notice('before_cutoff', warningAt, title, body), notice('cutoff', endTsUtc, title, body)];
+  const { endTsUtc } = interval;
+  const question = 'Continui munca în afara programului?';
+  const choice =
+    rule &&
+    `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`;
+  const before = choice ? [notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice)] : [];
+  if (endsWithShift) {
+    const { title, body } = scheduleAutoCheckoutCopy(clockTime(endTsUtc));
+    return [...before, notice('cutoff', endTsUtc, title, body)];
+  }
+  if (choice) return [...before, notice('cutoff', endTsUtc, question, choice)];
+  const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
+  return [notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice)];
 }

@@ -134,8 +134,6 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
   const isOpen = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
   const known = isOpen ? await engine.offlineV2Store?.getEntryForCheckout(companyId, present._id) : null;
   const isThere = isOpen && (!known || isAttendanceOperationallyActive(known.checkOutTs, known.operationalState));
-  if (left > 0 && !isThere) void notifyVisitLeftElsewhere();
-  if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
   const service = findOfflineSyncPartner('timeTrackingService');
   const isNews =
     isThere &&
@@ -146,5 +144,10 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
   const settled = isNews
     ? service?.reconcileWithServer(present)
     : hasEnded && service?.refreshActiveSessionFromStorage();
-  if (settled) void settled.catch(() => undefined);
+  const tell = () => {
+    if (left > 0 && !isThere) void notifyVisitLeftElsewhere();
+    if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
+  };
+  // While the phone still has him checked in, what tells him to do so again is taken out of the tray as untrue.
+  void Promise.resolve(settled).then(tell, tell);
 }
