@@ -31,13 +31,14 @@ async function typePin(name: string, pin: string): Promise<void> {
 }
 
 /** Nothing that came before a worker's PIN has opened anything by the time that he is recognised. */
-async function expectNothingOpened(...alsoShown: string[]): Promise<void> {
+async function expectNothingOpened(): Promise<void> {
   await tab('Cod PIN').click();
   await typePin('Vasile', '3456');
   await part('kiosk-result').waitFor();
   await phone.pass(15_000);
   await part('kiosk-result').waitFor({ state: 'detached' });
-  expect([...shown].filter((path) => !['/kiosk', ...alsoShown].includes(path))).toEqual([]);
+  // A start shows the entry route, and the kiosk above the tabs.
+  expect([...shown].filter((path) => !['/kiosk', '/', '/closed.html'].includes(path))).toEqual([]);
   expect(await phone.page.getByRole('dialog').count()).toBe(0);
   expect([visits(ion), visits(elena)].flat()).toHaveLength(before.visits);
 }
@@ -103,8 +104,27 @@ test('five workers come by a name and a PIN alone, whatever is held to the kiosk
   }
 });
 
-test.each(['online', 'offline'])('no address, push or notice gets past an open kiosk %s', async (network) => {
-  if (network === 'offline') phone.control.network.disconnect();
+test.each<[string, () => unknown]>([
+  ['online', () => undefined],
+  [
+    'whose server refuses the session of its manager',
+    async () => {
+      const refusal = { do: 'answer', status: 401, body: { success: false } } as const;
+      phone.office.addFault({ target: '/auth/worker/session', fault: refusal, times: 1 });
+      const data = { code: 'invalid_session' };
+      phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail', data } });
+      await phone.kill();
+      await phone.open();
+      await text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
+    },
+  ],
+  [
+    'on a full phone',
+    () => phone.control.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]),
+  ],
+  ['offline', () => phone.control.network.disconnect()],
+])('no address, push or notice gets past an open kiosk %s', async (_, bringAbout) => {
+  await bringAbout();
   const links = [
     ...ROUTES.map((route) => `kestrane://${route}`),
     ...['qa', 'pontaj'].map((place) => scenario(place, 'attendance_manual_checkin')),
@@ -120,7 +140,9 @@ test.each(['online', 'offline'])('no address, push or notice gets past an open k
     const notice = notifications.state().shown.find(({ content }) => content.title === 'Anunț');
     if (notice) notifications.tap(notice.identifier);
   }
+  phone.control.storage.setFaults([]);
   await expectNothingOpened();
+  phone.office.liftFault();
 });
 
 test('nor past one whose process was killed, with the address as the first that it hears', async () => {
@@ -135,8 +157,7 @@ test('nor past one whose process was killed, with the address as the first that 
   await notifications.push({ title: 'Pontaj', body: 'text', data: { type: 'attendance_duty_boundary' } });
   notifications.tap(notifications.state().shown.find(({ content }) => content.title === 'Pontaj')!.identifier);
   await phone.open();
-  // A start shows the entry route, and the kiosk above the tabs.
-  await expectNothingOpened('/', '/closed.html');
+  await expectNothingOpened();
 });
 
 test('what came meanwhile opens after the manager’s PIN, where she says so', async () => {

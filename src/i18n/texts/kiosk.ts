@@ -32,6 +32,8 @@ export const kioskTexts = {
   'Deschizi chioșcul?': 'Open the kiosk?',
   'Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.':
     'The phone stays at the gate, and anybody can check in on it. Your account is closed until you leave the kiosk.',
+  'Telefonul nu te mai pontează singur: la venire și la plecare te pontezi și tu la chioșc.':
+    'The phone no longer checks you in or out by itself: do it at the kiosk, too, when you come and when you leave.',
   'Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.':
     'To leave, press Back and enter your attendance PIN or the code that unlocks the phone.',
   'Deschide chioșcul': 'Open the kiosk',

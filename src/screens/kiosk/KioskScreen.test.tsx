@@ -3,9 +3,12 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
+import type { KioskSession } from '@/services/kiosk/types';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { noteKioskOpened } from '@/store/openKiosk';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { InformationPanel } from './InformationPanel';
 import { KioskScreen } from './KioskScreen';
 import { ResultOverlay } from './ResultOverlay';
 
@@ -64,6 +67,15 @@ test('who made the phone a kiosk and is no manager any more still gets out of it
   phone.settings.setLock('opened');
   await pressBack();
   await screen.findByText('Ecran intern');
+});
+
+test('who came before the clock was set stands in the list with the time that it shows now', () => {
+  const checkInTime = romaniaWallTimeToInstant('2026-06-16', 7, 52);
+  jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(0);
+  const session = { workerId: 'ion', workerName: 'Ion', checkInTime, clockOffsetMs: 3_600_000 } as KioskSession;
+  const arrival = { ...session, timestamp: checkInTime, action: 'check_in', authMethod: 'pin' } as const;
+  render(<InformationPanel sessions={[session]} activity={[arrival]} />);
+  expect(screen.getAllByText(/08:52/)).toHaveLength(2);
 });
 
 test.each([

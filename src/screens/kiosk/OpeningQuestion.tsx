@@ -22,6 +22,9 @@ export function OpeningQuestion({ site }: { site: string }) {
         <CopyText style={type.body}>
           Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.
         </CopyText>
+        <CopyText style={type.body}>
+          Telefonul nu te mai pontează singur: la venire și la plecare te pontezi și tu la chioșc.
+        </CopyText>
         <CopyText style={type.muted}>
           Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.
         </CopyText>
