@@ -74,3 +74,12 @@ test('what the worker changed in the settings is read at the return', async () =
   act(() => phone.application.setState('active'));
   await waitFor(() => expect(steps.at(-1)).toBe('open /(tabs)'));
 });
+
+test('whoever has to sign in again finds the form on which his visit can be ended, and not a question', async () => {
+  const loadTrackingConsent = async () => undefined;
+  const session = { isAuthenticated: true, needsReLogin: true, hasTrackingConsent: false };
+  useAuthStore.setState({ ...session, loadTrackingConsent });
+  open();
+  await waitFor(() => expect(steps.at(-1)).toBe('open /(auth)/login'));
+  useAuthStore.setState({ needsReLogin: false });
+});

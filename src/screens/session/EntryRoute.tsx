@@ -20,7 +20,7 @@ const CONSENT_LIMIT_MS = 5000;
 /** Sends the worker to the screen that comes first, and decides again whenever something has changed meanwhile. */
 export function Index() {
   const { copy } = useMobileCopy();
-  const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
+  const isAuthenticated = useAuthStore((session) => session.isAuthenticated && !session.needsReLogin);
   const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
   const trackingConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted);
   const workerNoticeState = useAuthStore((session) => session.workerNotice?.state ?? null);
