@@ -263,6 +263,12 @@ describe('what the server says of a held session', () => {
       { valid: true, worker: { ...worker, name: { first: 'Ion' }, role: 7 } },
       { user: expect.objectContaining({ name: 'Ion Popescu', role: 'muncitor' }) },
     ],
+    [
+      'does not say until when it holds',
+      200,
+      { valid: true, worker },
+      { needsReLogin: false, sessionExpiresAt: expect.any(Number) },
+    ],
   ])('a restore where it %s', async (_case, status, body, expected) => {
     await withSessionOf(ION);
     holdAnswer('/auth/worker/session', status, body).release();

@@ -69,7 +69,7 @@ export function createFollow(context: AuthContext): Follow {
     const sessionGeneration = counted ?? (await ensureStoredSessionGeneration());
     const user = buildServerWorkerUser(answer, sessionGeneration, known) ?? known;
     const sessionToken = normalizeSessionTokenValue(answer.sessionToken) ?? held.sessionToken;
-    const sessionExpiresAt = finiteOrNull(answer.expiresAt);
+    const sessionExpiresAt = finiteOrNull(answer.expiresAt) ?? held.sessionExpiresAt ?? null;
 
     await consent.settleLegacyManualChoice();
     if (user) await makeWayFor(context, user);
