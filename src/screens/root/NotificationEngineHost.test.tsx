@@ -85,26 +85,26 @@ test('news come without an answer about leave, and wait for a worker who has to 
 });
 
 test('after any other failure the worker hears what he missed as soon as the server answers again', async () => {
-  const markSessionInvalid = jest.fn();
-  useAuthStore.setState({ markSessionInvalid });
+  const refreshSession = jest.fn(async () => true);
+  useAuthStore.setState({ refreshSession });
   signInAs(BOGDAN);
   render(<NotificationEngineHost />);
   await answer({ bootstrap, ...lists, ...announced('a1') });
   await answer({ disputes: Object.assign(new Error('refused'), { data: { code: 'session_revoked' } }) });
-  expect(markSessionInvalid.mock.calls).toEqual([['notification_engine_session_revoked']]);
+  expect(refreshSession).toHaveBeenCalledTimes(1);
   await answer(announced('a1', 'a2'));
   expect(await told()).toEqual([]);
   await answer({ disputes: lists.disputes });
   expect(await told()).toEqual(['announcement:a2#shown']);
 });
 
-test('a refused bootstrap tells of an ended session like any other watched query', async () => {
-  const markSessionInvalid = jest.fn();
-  useAuthStore.setState({ markSessionInvalid });
+test('a refused bootstrap has the session renewed like any other watched query', async () => {
+  const refreshSession = jest.fn(async () => true);
+  useAuthStore.setState({ refreshSession });
   signInAs(BOGDAN);
   render(<NotificationEngineHost />);
   await answer({ ...lists, bootstrap: Object.assign(new Error('refused'), { data: { code: 'session_superseded' } }) });
-  expect(markSessionInvalid.mock.calls).toEqual([['notification_engine_session_superseded']]);
+  expect(refreshSession).toHaveBeenCalledTimes(1);
 });
 
 test('a tapped announcement opens, and is confirmed, also when the token is renewed between the tap and its screen', async () => {

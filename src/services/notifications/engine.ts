@@ -1,8 +1,8 @@
 import { mobileLanguageReady } from '@/i18n';
+import { isSessionError } from '@/services/foundation/callFailure';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import type { SignIn } from '@/store/signedIn';
-import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { runDeriver } from './deriver';
 import { isFeedOwner } from './feed';
 import { postNews } from './poster';
@@ -20,42 +20,13 @@ export async function tellNews(answers: SourceAnswers, owner: SignIn): Promise<v
   }
 }
 
-const SESSION_ERROR_CODES = [
-  'invalid_session',
-  'invalid_worker_session',
-  'session_not_found',
-  'session_revoked',
-  'session_superseded',
-];
-const SESSION_ERROR_WORD = new RegExp(`\\b(${SESSION_ERROR_CODES.join('|')})\\b`, 'i');
-
-function readErrorRecordCode(error: unknown): string | null {
-  if (!isRecord(error)) return null;
-  const data = isRecord(error.data) ? error.data : {};
-  const codes = [
-    data.code,
-    data.sessionCode,
-    data.errorCode,
-    data.error,
-    error.code,
-    error.sessionCode,
-    error.errorCode,
-  ];
-  return codes.map(trimmedOrNull).find((code) => code !== null) ?? null;
-}
-
-/** Why the server no longer knows the session; null for any other error. */
-export function getNotificationEngineSessionErrorCode(error: unknown): string | null {
-  const code = readErrorRecordCode(error);
-  if (code && SESSION_ERROR_CODES.includes(code)) return code;
-  const message = isRecord(error) ? error.message : error;
-  return (typeof message === 'string' && SESSION_ERROR_WORD.exec(message)?.[1]?.toLowerCase()) || null;
-}
-
-/** Ends a session that the server has ended; answers whether it had. */
+/** A refused session is renewed, which brings the answers with the new token; whether it has ended, the refresh says. */
 export function handleNotificationEngineError(error: unknown): boolean {
-  const code = getNotificationEngineSessionErrorCode(error);
-  if (!code) return false;
-  void useAuthStore.getState().markSessionInvalid(`notification_engine_${code}`);
-  return true;
+  const isRefused = isSessionError(error);
+  if (isRefused)
+    void useAuthStore
+      .getState()
+      .refreshSession()
+      .catch(() => false);
+  return isRefused;
 }

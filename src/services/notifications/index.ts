@@ -1,5 +1,4 @@
 export {
-  getNotificationEngineSessionErrorCode,
   handleNotificationEngineError,
   tellNews,
 } from './engine';

@@ -265,14 +265,15 @@ test('the notice that opened the application waits for its worker, but the end o
 });
 
 test.each([
-  [{ data: { code: 'session_revoked' } }, 'session_revoked'],
-  [Object.assign(new Error('x'), { data: { code: ' ', error: 'invalid_session ' } }), 'invalid_session'],
-  [new Error('Server: SESSION_NOT_FOUND.'), 'session_not_found'],
-  [{ data: { code: 'worker_inactive' } }, null],
-  [new Error('my_invalid_sessions'), null],
-])('the failure %j ends the session only where the server has', (error, code) => {
-  const markSessionInvalid = jest.fn();
-  useAuthStore.setState({ markSessionInvalid });
-  expect(handleNotificationEngineError(error)).toBe(code !== null);
-  expect(markSessionInvalid.mock.calls).toEqual(code ? [[`notification_engine_${code}`]] : []);
+  [{ data: { code: 'session_revoked' } }, true],
+  [{ data: { code: 'refused', sessionCode: 'session_superseded' } }, true],
+  [new Error('Server: session_not_found.'), true],
+  [{ data: { code: 'worker_inactive' } }, false],
+  [new Error('my_sessions'), false],
+])('the failure %j has the session renewed, and ends it for nobody: %s', (error, isRefused) => {
+  const [refreshSession, markSessionInvalid] = [jest.fn(async () => true), jest.fn()];
+  useAuthStore.setState({ refreshSession, markSessionInvalid });
+  expect(handleNotificationEngineError(error)).toBe(isRefused);
+  expect(refreshSession).toHaveBeenCalledTimes(isRefused ? 1 : 0);
+  expect(markSessionInvalid).not.toHaveBeenCalled();
 });
