@@ -17,7 +17,7 @@ interface QueuedMaterialWorkCardProps {
   onRetry(operationId: string): Promise<unknown>;
   /** Follows every retry, so that the row shows its real state also after a failed one. */
   onReload(): void;
-  /** A refused request stays refused: its text goes back into the form. */
+  /** What was refused stays refused: its text goes back into the form. */
   onCorrect?(): void;
 }
 

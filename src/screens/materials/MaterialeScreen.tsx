@@ -95,7 +95,7 @@ function Materials() {
                 action={action}
                 onRetry={retryMobileAgentRelease1FieldAction}
                 onReload={queued.reload}
-                onCorrect={() => screen.correctRequest(action)}
+                onCorrect={() => screen.correct(action)}
               />
             ))}
           </View>

@@ -10,7 +10,7 @@ import { saysOffline } from '@/services/foundation/phoneOnline';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { trimmedOrNull } from '@/utils/plainData';
-import { isUntouched, type MaterialPreset, refusedRequest } from './forms/formRules';
+import { isUntouched, type MaterialPreset, refusedRequest, refusedUse } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
@@ -97,10 +97,11 @@ export function useMaterialsScreen() {
     openRequest: () => openSheet('request', null),
     openUse: () => openSheet('use', { projectId, taskId }),
     /** A form that was begun goes first, and is not written over. */
-    correctRequest(refused: FieldAction): void {
-      const { value, editor } = requestForm.draft;
-      if (value && isUntouched(value)) editor.update(refusedRequest(refused));
-      openSheet('request', null);
+    correct(refused: FieldAction): void {
+      const isUse = refused.actionType === 'material_consumption';
+      const { value, editor } = isUse ? usageForm.draft : requestForm.draft;
+      if (value && isUntouched(value)) editor.update(isUse ? refusedUse(refused) : refusedRequest(refused));
+      openSheet(isUse ? 'use' : 'request', null);
     },
     closeSheet: () => setOpening(null),
     async refresh(): Promise<void> {

@@ -57,11 +57,11 @@ export function localQueuePresentation({ failureDisposition }: QueuedAction): Qu
 /** A request has words of its own; a use declaration takes those of every other step. */
 export function queuedMaterialWorkState(action: QueuedMaterialAction) {
   const { label, caption, tone, canRetry } = outboxWords(action);
+  const canCorrect = action.failureDisposition === 'permanent';
   if (action.actionType === 'material_consumption') {
-    return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect: false };
+    return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect };
   }
   const request = localQueuePresentation(action);
-  const canCorrect = action.failureDisposition === 'permanent';
   // Whoever is to correct it has to know what was wrong.
   const reason = canCorrect && refusalReason(action);
   return { ...request, caption: [request.caption, reason].filter(Boolean).join(' '), canRetry, canCorrect };

@@ -2,7 +2,8 @@ import type { FieldAction } from '@/database/mobileAgentV1';
 import { type SiteTaskChoices, TASK_CHOICES_SHOWN } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
-import { toText } from '@/utils/plainData';
+import { textOrNull, toCount, toText } from '@/utils/plainData';
+import { formatQuantityMilli } from '@/utils/quantity';
 
 /** Where the worker came from: a form that is still empty is for that site and task. */
 export interface MaterialPreset {
@@ -36,5 +37,18 @@ export function refusedRequest({ operationId, subject, payload }: FieldAction) {
     ...{ correctsId: operationId, projectId: subject.subjectId, taskId: null, materialId: null },
     ...{ materialName: toText(materialName), quantity: toText(quantity), unit: toText(unit), notes: toText(notes) },
     urgency: URGENCIES.find((urgency) => urgency === payload.urgency) ?? 'normal',
+  };
+}
+
+/** The stock knows its material by the catalogue alone. */
+export function refusedUse({ operationId, subject, payload }: FieldAction) {
+  const { materialId = null, materialName = '', quantityMilli, unit = 'buc' } = payload;
+  return {
+    ...{ correctsId: operationId, projectId: subject.subjectId, taskId: null, materialId: textOrNull(materialId) },
+    ...{
+      materialName: toText(materialName),
+      quantity: formatQuantityMilli(toCount(quantityMilli)),
+      unit: toText(unit),
+    },
   };
 }

@@ -8,7 +8,7 @@ import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
-import { type MaterialPreset, refusedRequest } from './formRules';
+import { type MaterialPreset, refusedRequest, refusedUse } from './formRules';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
 
@@ -172,6 +172,28 @@ test('a refused request goes once its correction is on the phone, whatever that 
   rerender(true);
   write({ materialName: 'Var', quantity: '1' });
   expect(await send()).toEqual([ofHouse]);
+});
+
+test('a refused use of material opens with its content, and goes once its correction is on the phone', async () => {
+  const refused = {
+    ...{ ...BOGDAN, operationId: 'field:ciment', actionType: 'material_consumption', state: 'dead_letter' },
+    ...{ failureDisposition: 'permanent', subject: { subjectType: 'site', subjectId: 'bloc' } },
+    payload: { materialId: 'ciment', materialName: 'Ciment', quantityMilli: 2500, unit: 'sac' },
+  } as unknown as FieldAction;
+  jest.mocked(agent.listMobileAgentRelease1FieldActions).mockResolvedValue([refused]);
+  const { result } = renderHook(() => ({
+    form: useUsageForm(propsOf({ preset: null })),
+    queued: useQueuedMaterialWork(),
+  }));
+  await waitFor(() => expect(result.current.queued.actions).toHaveLength(1));
+  await waitFor(() => expect(result.current.form.draft.value).not.toBeNull());
+  act(() => result.current.form.draft.editor.update(refusedUse(refused)));
+  expect(result.current.form.draft.value).toMatchObject({ materialName: 'Ciment', quantity: '2,5', unit: 'sac' });
+  record.mockClear();
+  await act(() => result.current.form.send());
+  expect(record.mock.calls).toMatchObject([[{ payload: { materialId: 'ciment', quantityMilli: 2500 } }]]);
+  await act(() => result.current.queued.reload());
+  expect(result.current.queued.actions).toEqual([]);
 });
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {

@@ -62,6 +62,12 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     if (taskChoices.tasks.some(({ id }) => id === place.taskId)) editor.update(place);
   }, [siteId, taskChoices, editor]);
 
+  // The next opening then says something else, and what was refused still waits for its correction.
+  const isGivenUp = !isOpen && !!value?.correctsId && isUntouched(value);
+  useEffect(() => {
+    if (isGivenUp) editor.update({ correctsId: null });
+  }, [isGivenUp, editor]);
+
   /** Answers whether the phone has it, while the screen is there to say so. */
   async function send(): Promise<boolean> {
     const projectId = siteId ?? value?.projectId;

@@ -1,8 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useMaterialRequestDraft } from '@/hooks/materials/useMaterialDraft';
 import type { MaterialPick } from '@/services/materials/catalog';
 import { asksForSomething, type MaterialRequestDraft } from '@/services/materials/drafts/requestDraft';
-import { isUntouched } from './formRules';
 import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
 
 const isReady = (draft: MaterialRequestDraft, siteId: string | null) =>
@@ -13,12 +12,7 @@ export type RequestForm = ReturnType<typeof useRequestForm>;
 export function useRequestForm(props: MaterialFormProps) {
   const draft = useMaterialRequestDraft();
   const form = useMaterialForm({ ...props, draft, isReady });
-  const { value, editor } = draft;
-  // The next opening then asks for something else, and what was refused still waits for its correction.
-  const isGivenUp = !props.isOpen && !!value?.correctsId && isUntouched(value);
-  useEffect(() => {
-    if (isGivenUp) editor.update({ correctsId: null });
-  }, [isGivenUp, editor]);
+  const { value } = draft;
   const [isToggled, setToggled] = useState<boolean | null>(null);
   const showsDetails = isToggled ?? (!!value && (value.urgency !== 'normal' || value.notes !== ''));
   return {

@@ -3,6 +3,7 @@ import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import type { OfficePayload, OfficeTime } from '@/utils/time';
+import { rememberCorrected } from '../correctedRequests';
 
 /** Fixed when the worker sends, so that every later try records the very same action. */
 export interface DraftSubmission {
@@ -18,6 +19,8 @@ export interface MaterialDraft {
   materialId: string | null;
   projectId: string | null;
   taskId: string | null;
+  /** What the office has refused, and this one is sent for. */
+  correctsId: string | null;
   /** Present on a frozen draft, whose content no longer changes. */
   submission: DraftSubmission | null;
 }
@@ -43,8 +46,6 @@ export interface DraftKind<Draft extends MaterialDraft> {
   detailsOf?(occurredAt: OfficeTime): OfficePayload;
   /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
   payloadOf(draft: Draft): OfficePayload;
-  /** Before each try to record it: every list of what waits is read again as soon as that is done. */
-  beforeRecording?(owner: CompleteSessionOwner, draft: Draft): Promise<void>;
 }
 
 const LONGEST_OWNER_ID = 768;
@@ -113,7 +114,11 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     ...drafts,
     empty,
     receiptMismatch: kind.receiptMismatch,
-    beforeRecording: kind.beforeRecording,
+
+    /** Before each try to record it: every list of what waits is read again as soon as that is done. */
+    async beforeRecording(owner: CompleteSessionOwner, { correctsId }: Draft): Promise<void> {
+      if (correctsId) await rememberCorrected(owner, correctsId);
+    },
 
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
     frozen(draft: Draft, projectId: string, occurredAt: OfficeTime): Draft {

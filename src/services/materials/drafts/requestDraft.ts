@@ -1,6 +1,5 @@
 import { dropUndefined } from '@/utils/plainData';
 import { parsePositiveQuantity } from '@/utils/quantity';
-import { rememberCorrected } from '../correctedRequests';
 import { createDraftService, field, idField, type MaterialDraft, materialFields } from './draftService';
 
 export const URGENCIES = ['normal', 'urgent', 'critical'] as const;
@@ -9,8 +8,6 @@ export const LONGEST_NOTES = 2000;
 export interface MaterialRequestDraft extends MaterialDraft {
   urgency: (typeof URGENCIES)[number];
   notes: string;
-  /** The refused request that this one is sent for. */
-  correctsId: string | null;
 }
 
 const isUrgency = (value: unknown): value is MaterialRequestDraft['urgency'] =>
@@ -46,9 +43,6 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
       taskId: taskId || undefined,
       materialId: materialId || undefined,
     }),
-  beforeRecording: async (owner, { correctsId }) => {
-    if (correctsId) await rememberCorrected(owner, correctsId);
-  },
 });
 
 export const {

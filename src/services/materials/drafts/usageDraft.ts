@@ -16,7 +16,7 @@ export const materialUseDraftService = createDraftService<MaterialUseDraft>({
   storageKey: '@material_use_draft_v1',
   receiptMismatch: 'material_use_receipt_mismatch',
   actionType: 'material_consumption',
-  fields: { ...materialFields, materialId: idField, projectId: idField, taskId: idField },
+  fields: { ...materialFields, materialId: idField, projectId: idField, taskId: idField, correctsId: idField },
   isComplete: (draft) => !!draft.projectId?.trim() && saysWhatWasUsed(draft),
   detailsOf: (occurredAt) => ({ occurredOnDayKey: toRomaniaDateKey(occurredAt) }),
   payloadOf: ({ materialId, materialName, quantity, unit, submission, taskId }) =>
