@@ -1,12 +1,7 @@
 import { useCallback } from 'react';
 import { openScreen } from '@/components/openScreen';
-import {
-  dataOfFeedItem,
-  isFeedOwner,
-  recordNotificationOpened,
-  screenOfFeedItem,
-  type WorkerNotification,
-} from '@/services/notifications';
+import { dataOfFeedItem, isFeedOwner, screenOfFeedItem, type WorkerNotification } from '@/services/notifications';
+import { readFeedItem } from '@/services/notifications/readFeedItem';
 import { useNotificationStore } from '@/store/notificationStore';
 
 /** Opens an item of the feed, unless its worker has left meanwhile. */
@@ -16,8 +11,7 @@ export function useOpenWorkerNotification(): (item: WorkerNotification) => Promi
     async (item) => {
       if (!isFeedOwner(owner)) return;
       openScreen(screenOfFeedItem(dataOfFeedItem(item)));
-      void recordNotificationOpened(item.receiptTarget, owner);
-      await useNotificationStore.getState().markRead(item.id);
+      await readFeedItem(item, owner);
     },
     [owner],
   );

@@ -7,9 +7,11 @@ import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { convex } from '@/services/foundation/convex';
-import { getRelease1Session } from '@/services/mobileAgent/bridge';
+import { getRelease1Session, recordMobileAgentRelease1NotificationOpened } from '@/services/mobileAgent/bridge';
+import { type NewNotification, notificationFeed, registerAgentOpenedRecorder } from '@/services/notifications';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { ConversationRoute } from './ConversationRoute';
 import * as rules from './conversationRules';
@@ -78,6 +80,23 @@ test('a task’s conversation keeps the office’s words when the network goes',
   await screen.findByText('Vin');
   expect(screen.getByText('Bună')).toBeOnTheScreen();
   phone.network.connect();
+});
+
+test('what he reads on its page is no news on the home screen any more, and the office hears that he has read it', async () => {
+  phone.application.setState('active');
+  signInAs(BOGDAN);
+  const told = jest.spyOn(mobileAgentV1Store, 'recordNotificationOpened');
+  const news = (messageId: string): NewNotification => ({
+    ...{ id: messageId, type: 'announcement', title: 'Mesaj nou', accent: 'blue' },
+    receiptTarget: { kind: 'mobile_agent_message', messageId, threadId, commandId: `command-${messageId}` },
+  });
+  registerAgentOpenedRecorder(recordMobileAgentRelease1NotificationOpened);
+  await open();
+  await notificationFeed.appendNotifications([news('asked'), news('elsewhere')]);
+  await act(() => useNotificationStore.getState().refresh());
+  const unread = () => useNotificationStore.getState().items.filter(({ read }) => !read);
+  await waitFor(() => expect(unread().map(({ id }) => id)).toEqual(['elsewhere']));
+  await waitFor(() => expect(told.mock.calls.map(([{ messageId }]) => messageId)).toEqual(['asked']));
 });
 
 test('typing draws no message anew, and the draft is its worker’s alone', async () => {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
+import { useReadOnSight } from '@/hooks/conversations/useReadOnSight';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
   createWorkerReplyClientMessageId,
@@ -44,6 +45,8 @@ export function useConversation(opened: ConversationAddress) {
   useEffect(() => {
     if (messageId && threadId) recordMobileAgentRelease1NotificationOpened({ messageId, threadId }).catch(() => null);
   }, [messageId, threadId]);
+
+  useReadOnSight(view?.messages);
 
   const showAndDeliver = useCallback(async () => {
     await refresh();
