@@ -152,7 +152,7 @@ function PermissionsSetupScreenContent() {
         </FontScaleText>
       </View>
       <AuroraRule />
-      {unfinished.criticalAttendanceEvidence && (
+      {!isLoading && !criticalGranted && unfinished.criticalAttendanceEvidence && (
         <Banner
           text={copy(
             'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
