@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
+import { singleCalls } from '@/services/foundation/callNow';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { retrySavedWorkerDocumentConfirmation } from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
@@ -33,7 +34,7 @@ function silence(): Promise<never> {
   return new Promise(() => undefined);
 }
 
-jest.spyOn(convex, 'mutation').mockImplementation(silence);
+jest.spyOn(singleCalls, 'mutation').mockImplementation(silence);
 jest.spyOn(convex, 'query').mockImplementation((name, args) => {
   return isSilent ? silence() : Promise.resolve(answer(name, args) as never);
 });
@@ -86,10 +87,14 @@ test('a signature stays when the session is renewed before the tap or after it, 
   act(() => useAuthStore.setState({ sessionToken: 'renewed again' }));
   await waitFor(() => expect(unanswered).toBe(1));
   const sent = { signIntentId: FORM.signIntentId, sessionToken: 'renewed again' };
-  expect(convex.mutation).toHaveBeenCalledWith('forms:signWorkerDocumentForSession', expect.objectContaining(sent));
+  expect(singleCalls.mutation).toHaveBeenCalledWith(
+    'forms:signWorkerDocumentForSession',
+    expect.objectContaining(sent),
+    expect.anything(),
+  );
   screen.unmount();
   const refusal = Object.assign(new Error('refused'), { data: { code: 'sign_intent_not_pending' } });
-  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal);
   await retrySavedWorkerDocumentConfirmation().catch(() => undefined);
 });
 
@@ -110,7 +115,7 @@ test('a silent server ends the wait for the list, and leaves a signature waiting
   // The office withdraws the document. The list was never read, so nothing may be said of it.
   screen.unmount();
   const refusal = Object.assign(new Error('refused'), { data: { code: 'sign_intent_not_pending' } });
-  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal);
   await showSignedIn(<DocumenteTerenScreen />);
   await press('Verifică și retrimite confirmarea');
   await screen.findByText(/^Serverul a refuzat confirmarea/);

@@ -1,12 +1,14 @@
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
+import { callNow } from '@/services/foundation/callNow';
+import type { BackendArguments } from '@/services/foundation/convex';
 import { demand } from '@/utils/importValues';
 import { copyPlainRecord, dropUndefined, isRecord } from '@/utils/plainData';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { timedId } from '../ids';
 import type { MobileAgentSession } from '../runtime/transport';
 import { requireRelease1Session } from '../session';
-import { callOf, isInstant, type MobileAgentWire, productionWire, requiredText } from '../wire/wire';
+import { callOf, isInstant, type MobileAgentWire, requiredText } from '../wire/wire';
 import { isWholeBetween, normalizeWorkerPdfContent, parseWorkerDocumentContent, sameWorkerPdfContent } from './content';
 import type { WorkerDocumentSignIntent, WorkerDocumentSignReceipt, WorkerPdfContent } from './types';
 
@@ -109,7 +111,7 @@ export async function signMobileAgentRelease1WorkerDocument(
     wire?: MobileAgentWire;
   },
 ): Promise<WorkerDocumentSignReceipt> {
-  const { signatureData, wire = productionWire } = input;
+  const { signatureData, wire } = input;
   const intent = deepCopy(input.intent);
   const givenEvidence = input.evidence && deepCopy(input.evidence);
   const reviewedContent = input.reviewedContent && normalizeWorkerPdfContent(input.reviewedContent);
@@ -129,7 +131,11 @@ export async function signMobileAgentRelease1WorkerDocument(
     reviewedContent,
   };
   const payloadHash = await computeWorkerDocumentSignPayloadHash(values);
-  const answer = await callOf(session, wire.mutation)('forms:signWorkerDocumentForSession', requestOf(values));
+  // Given up, it must not go out behind his back.
+  const send = wire
+    ? callOf(session, wire.mutation)
+    : (name: string, args: BackendArguments) => callNow(session, name, { deviceId: session.deviceId, ...args });
+  const answer = await send('forms:signWorkerDocumentForSession', requestOf(values));
 
   demand(isRecord(answer), 'document_sign_receipt_invalid');
   const { status, signedAt } = answer;
