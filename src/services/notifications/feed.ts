@@ -11,7 +11,7 @@ import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import type { NewNotification, WorkerNotification } from './types';
+import { type NewNotification, tellsTheSame, type WorkerNotification } from './types';
 
 const MAX_NOTIFICATIONS = 50;
 
@@ -100,11 +100,9 @@ function access<Answer>(owner: Owner, otherwise: Answer, operate: Operation<Answ
 
 /** The items that the feed does not hold yet, stamped, and the feed with them. */
 function withNew(items: readonly WorkerNotification[], offered: readonly NewNotification[]) {
-  const known = new Set(items.map(({ id }) => id));
   const added: WorkerNotification[] = [];
   for (const item of offered) {
-    if (known.has(item.id)) continue;
-    known.add(item.id);
+    if ([...added, ...items].some((known) => tellsTheSame(known, item))) continue;
     added.push({ ...item, createdAt: phoneTime.now(), read: false });
   }
   return { added, items: [...added, ...items].slice(0, MAX_NOTIFICATIONS) };

@@ -108,7 +108,7 @@ test.each<[source: string, rows: unknown, ...told: string[]]>([
         { _id: 't2', status: 'open', title: 'Tencuială' },
       ],
     },
-    'task_new | Lucrare nouă: Tencuială | Vezi detalii. | / | blue',
+    'task_new | Lucrare nouă: Tencuială | Vezi detalii. | /teren-detaliu | blue',
   ],
   [
     'payroll',

@@ -148,13 +148,14 @@ export function leaveNotification(row: LeaveRow, status: string, earlier: string
   return { ...common, title, body: copy('Vezi motivul la Concedii.'), accent: 'neutral' };
 }
 
-export function taskNotification({ title }: TaskRow, _status: string, earlier: string | undefined): News {
+export function taskNotification({ id, title }: TaskRow, _status: string, earlier: string | undefined): News {
   if (earlier !== undefined) return null;
   return {
     type: 'task_new',
     title: title ? copy('Lucrare nouă: {{title}}', { title }) : copy('Ai o lucrare nouă'),
     body: copy('Vezi detalii.'),
-    route: '/',
+    route: '/teren-detaliu',
+    params: { subjectType: 'task', subjectId: id },
     accent: 'blue',
   };
 }

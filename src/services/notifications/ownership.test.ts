@@ -87,6 +87,13 @@ test('the feed keeps the newest fifty, each once, and what was read', async () =
   expect(await notificationFeed.unreadCount()).toBe(0);
 });
 
+test('a new task is told once, though the office’s command and the list of tasks both tell of it', async () => {
+  const task = (id: string, subjectId: string) => item(id, { params: { subjectType: 'task', subjectId } });
+  await notificationFeed.appendNotifications([task('by command', 't1')]);
+  const added = await notificationFeed.appendNotifications([task('by list', 't1'), task('another', 't2')]);
+  expect(idsOf(added)).toEqual(['another']);
+});
+
 test('a feed that cannot be read for a moment is not replaced by an empty one', async () => {
   await notificationFeed.appendNotifications([item('a')]);
   await startWithFeed(BOGDAN, await readStoredFeed());

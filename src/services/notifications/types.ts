@@ -14,6 +14,7 @@ const FEED_ROUTES = [
   '/materiale',
   '/ore',
   '/siguranta',
+  '/teren-detaliu',
 ] as const;
 
 export type FeedRoute = (typeof FEED_ROUTES)[number];
@@ -40,3 +41,10 @@ export interface WorkerNotification {
 
 /** An item on its way into the feed. */
 export type NewNotification = Omit<WorkerNotification, 'createdAt' | 'read'>;
+
+const subjectOf = ({ type, params }: NewNotification) => params?.subjectId && `${type} ${params.subjectId}`;
+
+/** Of a new task the phone hears by the office's command and by the worker's list of tasks. */
+export function tellsTheSame(one: NewNotification, other: NewNotification): boolean {
+  return one.id === other.id || (!!subjectOf(one) && subjectOf(one) === subjectOf(other));
+}

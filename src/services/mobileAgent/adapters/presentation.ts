@@ -5,6 +5,7 @@ import {
   type NewNotification,
   notificationFeed,
   postNews,
+  tellsTheSame,
 } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isSameSignIn } from '@/store/signedIn';
@@ -28,7 +29,14 @@ function feedItemOf(request: InboxPresentation): NewNotification {
   const id = `mobile-agent:${commandId}`;
   switch (request.kind) {
     case 'task':
-      return { id, type: 'task_new', ...taskNoticeWords(title, body), route: '/(tabs)/projects', accent: 'indigo' };
+      return {
+        id,
+        type: 'task_new',
+        ...taskNoticeWords(title, body),
+        route: '/teren-detaliu',
+        params: { subjectType: 'task', subjectId: request.taskId ?? '' },
+        accent: 'indigo',
+      };
     case 'document':
       return {
         id,
@@ -66,7 +74,7 @@ export async function presentRelease1InboxItem(request: InboxPresentation) {
   const added = await notificationFeed.absorb((memory) => ({ ...memory, notifications: [item] }), worker);
   // A feed that cannot be written answers as one that held the item already.
   const isInFeed =
-    added.length > 0 || (await notificationFeed.listNotifications(worker)).some(({ id }) => id === item.id);
+    added.length > 0 || (await notificationFeed.listNotifications(worker)).some((known) => tellsTheSame(known, item));
   if (!isFeedOwner(worker)) {
     throw tryLater('notification_owner_changed', 'The original notification session ended');
   }

@@ -80,7 +80,7 @@ test('each of the office’s notices shows once when wakes overlap, and a cancel
   const feed = await notificationFeed.listNotifications();
   expect(feed.map(({ title, body, route }) => [title, body, route]).sort()).toEqual([
     ['Document de confirmat', 'Fișa', '/documente-teren'],
-    ['Lucrare nouă: Zid', 'Vezi detalii.', '/(tabs)/projects'],
+    ['Lucrare nouă: Zid', 'Vezi detalii.', '/teren-detaliu'],
     ['Mesaj nou', 'Mâine la 7', '/conversatie'],
   ]);
   expect(idsInTray().sort()).toEqual(feed.map(({ id }) => id).sort());
