@@ -11,6 +11,7 @@ import { mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { notificationFeed } from '@/services/notifications';
 import { clearTray, idsInTray } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import type { SyncResult } from '@/services/offlineSync/syncResult';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
@@ -113,7 +114,7 @@ test('a notice that the feed could not store is not reported as shown, and comes
 });
 
 test('the office can ask for a refresh and for the phone’s health', async () => {
-  const sync = jest.spyOn(offlineSyncService, 'sync').mockImplementation();
+  const sync = jest.spyOn(offlineSyncService, 'sync').mockResolvedValue({ success: true } as SyncResult);
   office().sendAgentCommand({
     workerId: ion,
     command: { commandType: 'refresh_context_v1', payload: { sections: ['tasks', 'weather'] } },
