@@ -39,6 +39,8 @@ export function createApplication(
   let isCovered = false;
   const activity = createMainActivity(keep);
   let isLibraryBound = false;
+  let openOverIt = new Set<object>();
+  let stateBelow: AppStateName = 'active';
   let idle: object | null = null;
   let runningPushes = 0;
   let isStartedByPush = false;
@@ -163,6 +165,20 @@ export function createApplication(
       isCovered = next;
       look();
     },
+    /** The camera, the gallery and Android's questions have activities of their own: the application is not in front. */
+    async below<Answer>(use: () => Promise<Answer>): Promise<Answer> {
+      const [own, open] = [{}, openOverIt];
+      if (open.size === 0) stateBelow = state;
+      open.add(own);
+      setState('background');
+      try {
+        return await use();
+      } finally {
+        open.delete(own);
+        // Another process may have started meanwhile.
+        if (open === openOverIt && open.size === 0) setState(stateBelow);
+      }
+    },
     /** For the camera and the gallery: their library opens them from the activity that it found at the start. */
     assertLibraryIsBound() {
       if (!isLibraryBound) throw new Error('Attempting to launch an unregistered ActivityResultLauncher');
@@ -178,6 +194,7 @@ export function createApplication(
     started(hasScreen: boolean) {
       if (hasScreen) activity.start();
       isLibraryBound = hasScreen;
+      openOverIt = new Set();
       isVisible = hasScreen;
       isCovered = false;
       state = hasScreen ? 'active' : 'background';
@@ -214,3 +231,5 @@ export function createApplication(
     openedLinks: () => openedLinks.value,
   };
 }
+
+export type Application = ReturnType<typeof createApplication>;

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import type { Application } from './application';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';
 import { drawPicture, PICTURE_SIZE } from './picture';
@@ -13,15 +14,15 @@ export function createCamera(
   folder: string,
   time: SimulatedTime,
   permissions: Permissions,
-  application: { assertLibraryIsBound(): void },
+  application: Pick<Application, 'assertLibraryIsBound' | 'below'>,
 ) {
   const kept = keep('camera', { isUsed: true, picked: 1, lastPicture: 0 });
 
-  const newPicture = async (caption: string) => {
+  const newPicture = async (caption: string, ending = 'jpeg') => {
     const number = kept.value.lastPicture + 1;
     kept.change({ lastPicture: number });
     const pictures = join(folder, 'cache', 'ImagePicker');
-    const file = join(pictures, `${time.now()}-${number}.jpeg`);
+    const file = join(pictures, `${time.now()}-${number}.${ending}`);
     await mkdir(pictures, { recursive: true });
     await writeFile(file, drawPicture(number, caption));
     return pathToFileURL(file).href;
@@ -31,9 +32,10 @@ export function createCamera(
     async takePhoto({ side = 'back', exif }) {
       if (permissions.read('camera').status !== 'granted') throw new Error('Missing camera permission');
       application.assertLibraryIsBound();
-      if (!kept.value.isUsed) return null;
+      const uri = await application.below(async () => (kept.value.isUsed ? newPicture(`${side} camera`) : null));
+      if (!uri) return null;
       return {
-        uri: await newPicture(`${side} camera`),
+        uri,
         ...PICTURE_SIZE,
         mimeType: 'image/jpeg',
         exif: exif ? { DateTime: new Date(time.wallClock()).toISOString() } : null,
@@ -41,7 +43,9 @@ export function createCamera(
     },
     async pickPhotos({ limit }) {
       application.assertLibraryIsBound();
-      return Promise.all(Array.from({ length: Math.min(limit, kept.value.picked) }, () => newPicture('gallery')));
+      const length = Math.min(limit, kept.value.picked);
+      // They are WebP: the library saves them as JPEG, and keeps their ending.
+      return application.below(() => Promise.all(Array.from({ length }, () => newPicture('gallery', 'webp'))));
     },
   };
   return {

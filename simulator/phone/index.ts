@@ -54,7 +54,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const time = new SimulatedTime(keep, startsAt);
   const host = new ApplicationHost();
   const application = createApplication(keep, time, host, startApplication);
-  const permissions = createPermissions(keep);
+  const permissions = createPermissions(keep, application);
   const camera = createCamera(keep, folder, time, permissions, application);
   const battery = createBattery(keep, host);
   const room = createRoom(keep, folder);
@@ -247,12 +247,12 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
       motion: motion.control,
       notifications: {
         ...notifications.control,
-        /** A push message: one with a title is shown, every one wakes the application's push tasks. */
+        /** A push message. One with a title is shown; while the application is not in front, it hears only of others. */
         async push(message: { title?: string; body?: string; data?: Record<string, unknown> }) {
           if (notifications.control.state().isPushGivenUp) return;
           const { title, body = '', data = {} } = message;
           if (title) await notifications.service.post({ content: { title, body, data }, trigger: { type: 'now' } });
-          await application.deliverPush(data);
+          if (!title || application.isInFront) await application.deliverPush(data);
         },
       },
       settings: settingsPages.control,

@@ -93,7 +93,7 @@ export function createNotifications(
     const others = kept.value.shown.filter((shown) => shown.identifier !== identifier);
     if (banner || list) kept.change({ shown: [...others, notification] });
     if (badge && content.badge !== undefined) kept.change({ badge: content.badge });
-    host.emit('notificationReceived', notification);
+    if (application.isInFront) host.emit('notificationReceived', notification);
   };
   const deliverDue = () => {
     time.clearTimeout(alarm);

@@ -1,4 +1,5 @@
 import type { PermissionAnswer, PermissionName, PermissionsPort } from '@/platform/permissions/permissions.types';
+import type { Application } from './application';
 import type { Keep } from './parts';
 
 type Status = PermissionAnswer['status'];
@@ -20,7 +21,7 @@ interface PermissionsState {
 const REFUSALS_BEFORE_SILENCE = 2;
 
 /** What the worker allows the application. */
-export function createPermissions(keep: Keep) {
+export function createPermissions(keep: Keep, application: Pick<Application, 'below'>) {
   const kept = keep<PermissionsState>('permissions', {
     statuses: {
       locationForeground: 'undetermined',
@@ -73,12 +74,14 @@ export function createPermissions(keep: Keep) {
       if (present.status === 'granted' || !present.canAskAgain) return present;
       // Android does not offer "all the time" to an application that may not see the position at all.
       if (name === 'locationBackground' && read('locationForeground').status !== 'granted') return present;
-      const decision = await askWorker(name);
-      if (decision === 'denied') {
-        kept.change({ refusals: { ...kept.value.refusals, [name]: (kept.value.refusals[name] ?? 0) + 1 } });
-      }
-      set(name, decision);
-      return read(name);
+      return application.below(async () => {
+        const decision = await askWorker(name);
+        if (decision === 'denied') {
+          kept.change({ refusals: { ...kept.value.refusals, [name]: (kept.value.refusals[name] ?? 0) + 1 } });
+        }
+        set(name, decision);
+        return read(name);
+      });
     },
     locationServicesEnabled: async () => kept.value.locationServices,
   };

@@ -23,13 +23,16 @@ test('a walking worker is seen on his way, and arrives', async () => {
   watch.remove();
 });
 
-test('a question stays open until somebody answers it in the worker’s place', async () => {
+test('a question stays open until somebody answers it in the worker’s place, over the application', async () => {
+  phone.application.setState('active');
   phone.permissions.answerRequestsWith('ask');
   const answer = permissions.request('notifications');
   await Promise.resolve();
   expect(phone.permissions.state().questions).toEqual(['notifications']);
+  expect(phone.application.state()).toBe('background');
   phone.permissions.answerQuestion('denied');
   expect(await answer).toEqual({ status: 'denied', canAskAgain: true });
+  expect(phone.application.state()).toBe('active');
   phone.permissions.answerRequestsWith('granted');
 });
 

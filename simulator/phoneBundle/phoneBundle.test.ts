@@ -86,8 +86,13 @@ test('a push shows the worker what the office writes, while the application is c
   await phone.control.application.kill();
 
   phone.backend.controls.sendAgentMessage({ workerId: ion, body: 'Mâine la 7', push: false });
-  await phone.control.notifications.push({ data: { type: 'mobile_command_available' } });
-  expect(phone.control.notifications.state().shown.map(({ content }) => content.title)).toEqual(['Mesaj nou']);
+  const shown = () => phone.control.notifications.state().shown.map(({ content }) => content.title);
+  const data = { type: 'mobile_command_available' };
+  // Android shows this one by itself.
+  await phone.control.notifications.push({ title: 'Anunț', data });
+  expect([phone.control.application.isRunning(), shown()]).toEqual([false, ['Anunț']]);
+  await phone.control.notifications.push({ data });
+  expect(shown()).toEqual(['Anunț', 'Mesaj nou']);
 });
 
 test('a worker checks in and out by hand', async () => {

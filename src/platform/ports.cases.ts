@@ -341,6 +341,7 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     const uris = [photo.uri, ...picked, ...left];
     expect(new Set(uris).size).toBe(4);
     for (const uri of uris) {
+      expect(uri).toMatch(/\.jpeg$/);
       expect(Buffer.from(await files.readBytes(uri, 0, 6)).toString()).toBe('sealed');
     }
     phone.camera.setUsed(false);

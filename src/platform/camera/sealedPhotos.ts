@@ -16,6 +16,14 @@ async function sealAll(uris: string[]): Promise<string[]> {
   return uris;
 }
 
+/** The gallery's pictures come as JPEG, unless they are PNG: their ending may still be that of before. */
+async function nameByContent(uri: string, files: FilesPort): Promise<string> {
+  if (/\.(png|jpe?g)$/i.test(uri)) return uri;
+  const jpeg = uri.replace(/\.\w+$/, '.jpeg');
+  await files.move(uri, jpeg);
+  return jpeg;
+}
+
 /**
  * The phone leaves its pictures in the clear. Nobody gets one before it is sealed: so one that is not was taken for a
  * process that Android has ended. An empty file is that of a camera which the worker closed.
@@ -33,7 +41,8 @@ export function withSealedPhotos(camera: PhoneCamera, files: FilesPort): CameraP
     },
     async pickPhotos(options) {
       await forgetLeft();
-      return sealAll(await camera.pickPhotos(options));
+      const picked = await camera.pickPhotos(options);
+      return sealAll(await Promise.all(picked.map((uri) => nameByContent(uri, files))));
     },
     async takeLeftPhotos() {
       const left: string[] = [];
