@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { phoneFolder } from '@/platform/node/phoneFolder';
-import { DUTY_REMINDER_TYPE } from '@/services/notifications/attendanceDutyReminders/plan';
+import { DUTY_BOUNDARY_TYPE } from '@/services/notifications/kinds';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { type Backend, createBackend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
@@ -324,7 +324,7 @@ class Workday {
     const isEarly = (dueAt: unknown) => Number(dueAt) > this.time.now();
     const { shown } = phone.notifications.state();
     return shown.some(
-      ({ content: { data } }) => data?.type === DUTY_REMINDER_TYPE && isEarly(data.dueAt) === (when === 'too early'),
+      ({ content: { data } }) => data?.type === DUTY_BOUNDARY_TYPE && isEarly(data.dueAt) === (when === 'too early'),
     );
   }
 
