@@ -15,6 +15,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { followOfficeWhenClosed } from './closedApplication';
+import { TrackingInitialiser } from './initialise';
 
 const { companyId, workerId } = WORKER;
 const day = [{ from: MORNING, to: MORNING + 10 * HOUR }];
@@ -85,6 +86,33 @@ it.each([{ pontajMode: 'manual' }, { rows: [] }])('sees him off first whom it is
   phone.place = SITE_A as typeof FAR_AWAY;
   phone.pass(HOUR);
   expect(await openVisit()).toBeNull();
+});
+
+it('sees him leave a site that he has been sent away from meanwhile', async () => {
+  phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).not.toBeNull();
+  const elsewhere = { ...project, _id: 'elsewhere', location: { ...project.location, lat: lat + 0.1 } };
+  await office({ rows: [elsewhere] });
+  phone.pass(HOUR);
+  expect(await openVisit()).not.toBeNull();
+  phone.place = FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).toBeNull();
+});
+
+it('leaves the core to an application that is opened meanwhile', async () => {
+  const opened = new TrackingInitialiser({} as never, {} as never);
+  jest.spyOn(opened as unknown as { queue(): void }, 'queue').mockImplementation();
+  let close = () => {};
+  const getHealthSnapshot = async () => {
+    close = opened.start();
+    return phone.module.getHealthSnapshot();
+  };
+  onBoard.replaced = { configureJson, getHealthSnapshot };
+  await office();
+  close();
+  expect(configureJson).not.toHaveBeenCalled();
 });
 
 describe('after the office has planned anew a duty that its worker has ended', () => {

@@ -44,7 +44,8 @@ export async function followOfficeWhenClosed(
   const runtime = buildNativeRuntimeConfig(native, sites);
   // Read last: he may take it back at any moment, by checking in. With a visit open, the core never heard of that end.
   const dutyStop = activeSession ? null : await pontajModeService.dutyStopUnder(config.privacyPolicy);
-  if (!session.isCurrent()) return false;
+  // An application that has been opened meanwhile may know more.
+  if (!session.isCurrent() || isCoreLookedAfter()) return false;
   const { configured } = await attendanceCoreModule.configure(
     { ...runtime, privacyDutyStop: dutyStop ?? undefined },
     sites,
