@@ -67,6 +67,13 @@ export function getCachedBootstrapResponse(key: string): MobileSessionBootstrapV
   return scopes.get(key)?.response;
 }
 
+const isLeftOut = (section: unknown): section is PlainRecord => isRecord(section) && section.unchanged === true;
+
+/** False for an answer whose unchanged sections could not be filled in. */
+export function hasWholeSections(answer: MobileSessionBootstrapV2): boolean {
+  return !Object.keys(REVISION_OF_SECTION).some((section) => isLeftOut(answer[section]));
+}
+
 /** Fills in the unchanged sections; throws when what the phone remembers cannot stand for one of them. */
 export function resolveBootstrapSections<Answer extends MobileSessionBootstrapV2>(key: string, answer: Answer): Answer {
   if (answer.status !== 'ok') return answer;
@@ -74,7 +81,7 @@ export function resolveBootstrapSections<Answer extends MobileSessionBootstrapV2
   const resolved: MobileSessionBootstrapV2 = { ...answer };
   for (const section of Object.keys(REVISION_OF_SECTION) as BootstrapSection[]) {
     const marker = answer[section];
-    if (!isRecord(marker) || marker.unchanged !== true) continue;
+    if (!isLeftOut(marker)) continue;
     const known = remembered?.response[section];
     if (known === undefined) throw new Error(`bootstrap_missing_unchanged_${section}`);
     const knownRevision = remembered?.revisions[REVISION_OF_SECTION[section]];

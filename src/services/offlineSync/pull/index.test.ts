@@ -9,13 +9,16 @@ import { TABLES } from '@/database/asyncStorageDb/tables';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { publishedPolicy } from '@/services/attendanceCore/testing';
+import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { toastService } from '@/services/feedback/toastService';
 import { convex } from '@/services/foundation/convex';
+import { readHomeDashboard } from '@/services/hours/homeDashboard';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { type OfflineSyncService, offlineSyncService } from '../offlineSyncService';
 import { replaceOfflineSyncPartners } from '../partners';
 import { ANDREI, COMPANY, createEngine, HOUR, ION, recordVisit, SITE, VASILE, withSyncEngine } from '../testing';
@@ -101,6 +104,26 @@ test('a section that the phone no longer remembers is asked for by itself, and w
   expect(await names()).toContain('site_bloc_aviatiei');
   const [next] = await questionsOf(() => engine.pullData());
   expect(next!.arguments).not.toHaveProperty('knownRevisions');
+});
+
+test('what the phone keeps for the time without a network outlives an answer that it cannot complete', async () => {
+  await engine.pullData();
+  const kept = async () => {
+    const home = await readHomeDashboard(COMPANY, ION);
+    return [home?.myStats, home?.schedule, manualAttendanceScopeCache.get(captureSession(), null)?.projectIds];
+  };
+  const before = await kept();
+  expect(before).toEqual([expect.any(Object), expect.any(Object), expect.arrayContaining(['site_bloc_aviatiei'])]);
+  const unchanged = { unchanged: true, revision: 'r' };
+  const ask = convex.query;
+  jest.spyOn(convex, 'query').mockImplementationOnce(async (...question) => ({
+    ...((await ask(...question)) as object),
+    dashboardStats: unchanged,
+    schedule: unchanged,
+    projects: unchanged,
+  }));
+  await engine.pullData();
+  expect(await kept()).toEqual(before);
 });
 
 test('a project leaves the phone only when a whole list no longer names it', async () => {

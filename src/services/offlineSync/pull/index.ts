@@ -4,6 +4,7 @@ import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAt
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { hasWholeSections } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
@@ -46,7 +47,8 @@ export async function pullData(engine: OfflineSyncService): Promise<PullDataResu
     };
     await pull(PROJECTS_FAILED, pullProjects);
     if (!session.isCurrent()) return result;
-    const failing = bootstrap?.status === 'ok' ? await takeOfficeAnswer(bootstrap, session) : ['configuration'];
+    const isWhole = bootstrap?.status === 'ok' && hasWholeSections(bootstrap);
+    const failing = isWhole ? await takeOfficeAnswer(bootstrap, session) : ['configuration'];
     if (failing.includes('projects')) result.errors.push(PROJECTS_FAILED);
     await pull('Failed to pull workers', pullWorkers);
     if (failing.includes('configuration') && session.isCurrent()) {
