@@ -101,6 +101,11 @@ test('nobody is watched on a site that he has been taken off', async () => {
       .listEntries({ workerId })
       .filter(({ checkIn }) => checkIn > pocket.shiftStart),
   ).toEqual([]);
+
+  rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '08:00', endTime: '17:00' });
+  pocket.arrive(titan);
+  await pass(HOUR);
+  expect(await openVisit()).toMatchObject({ siteId: titan });
 });
 
 test.each([
