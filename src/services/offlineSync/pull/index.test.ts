@@ -144,6 +144,14 @@ test('a project leaves the phone only when a whole list no longer names it', asy
   expect(await listed({ authoritativeForPrune: true })).toEqual(['p1']);
   expect(await listed({ authoritativeForScope: true, rows: [] })).toEqual(['p1']);
   expect(await listed({ authoritativeForPrune: true, rows: [] })).toEqual([]);
+
+  // A session of the first versions gets a plain list: an empty one may as well come from a server that does not know him.
+  await offlineDb.bulkUpsertProjects([{ convex_id: 'old', company_id: COMPANY, name: 'Vechi' }]);
+  useAuthStore.setState({ sessionToken: null, token: 'first versions' });
+  jest.spyOn(convex, 'query').mockImplementation(async (name) => (name === 'projects:list' ? [] : null) as never);
+  await engine.pullData();
+  expect(await names()).toEqual(['old']);
+  useAuthStore.setState({ token: null });
 });
 
 test('what was asked for one worker is not kept for the next', async () => {

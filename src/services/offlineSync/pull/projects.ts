@@ -63,7 +63,7 @@ async function listProjects({ session, hasToken, bootstrap }: PullScope): Promis
 }
 
 function toList(answer: ListAnswer, isPlainListComplete: boolean): ProjectList {
-  if (Array.isArray(answer)) return { rows: answer, isComplete: isPlainListComplete };
+  if (Array.isArray(answer)) return { rows: answer, isComplete: isPlainListComplete && answer.length > 0 };
   if (!isRecord(answer) || !Array.isArray(answer.rows)) return NONE;
   return { rows: answer.rows, isComplete: answer.authoritative === true && answer.hasMore !== true };
 }
