@@ -18,7 +18,7 @@ export type Fault =
   | { do: 'hide' };
 
 export interface FaultRule {
-  /** "timeEntries:checkIn" or "/auth/worker/login" */
+  /** "timeEntries:checkIn" or "/auth/worker/login"; "*" for whatever is asked, as on a network that lets nothing through. */
   target: string;
   fault: Fault;
   /** How many requests it meets; all of them when left out. */
@@ -65,7 +65,9 @@ export class Faults {
   /** The fault that this request meets, if any. */
   meet(target: string, args: unknown = null): Meeting {
     const isMet = ({ mentioning }: FaultRule) => !mentioning || JSON.stringify(args).includes(mentioning);
-    const rule = this.rules.find((candidate) => candidate.target === target && candidate.left > 0 && isMet(candidate));
+    const rule = this.rules.find(
+      (candidate) => ['*', target].includes(candidate.target) && candidate.left > 0 && isMet(candidate),
+    );
     if (!rule) return { fault: null, answer: (send) => send() };
     rule.left -= 1;
     return { fault: rule.fault, answer: (send) => this.answer(rule, send) };
