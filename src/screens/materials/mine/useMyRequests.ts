@@ -3,7 +3,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
-import { failureCode } from '@/services/foundation/callFailure';
+import { failureCode, isNetworkLoss } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   cancelMyRequest,
@@ -46,8 +46,9 @@ export function useMyRequests(options: MyRequestsOptions) {
   const reads = useRef(0);
   const load = useCallback(async () => {
     const read = ++reads.current;
-    const page = await loadPage(session).catch(() => null);
-    if (read !== reads.current) return;
+    // Without an answer nobody knows whether this server has such a list.
+    const page = await loadPage(session).catch((failure) => (isNetworkLoss(failure) ? undefined : null));
+    if (read !== reads.current || page === undefined) return;
     // What was read stays until somebody answers.
     if (page) setList(page);
     tellAvailability.current(page !== null || latestList.current !== null);
