@@ -78,17 +78,25 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
+/** Who has to check in by hand must not read that the phone does it. */
+const startsAloneNow = () =>
+  resolveAttendanceStart(pontajModeService.getConfig(), useAuthStore.getState().trackingConsentAccepted) === 'alone';
+
+/** The worker's own choice decides that, too. */
+export async function renewScheduleAlarms(): Promise<void> {
+  if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
+}
+
 /** What the office has planned anew is told the evening before, and rings at the shift. */
 export async function followPlanWithNotices(
   { schedule }: MobileSessionBootstrap,
   session: CapturedSession,
 ): Promise<void> {
-  const isAccepted = await knownTrackingConsent();
+  await knownTrackingConsent();
   // Whoever signs out takes them along.
   if (!session.isCurrent()) return;
+  await syncScheduleAlarms(schedule, startsAloneNow());
   const config = pontajModeService.getConfig();
-  // Who has to check in by hand must not read that the phone does it.
-  await syncScheduleAlarms(schedule, resolveAttendanceStart(config, isAccepted) === 'alone');
   if (config.runtimeConfigHydration !== 'resolved' || !session.isCurrent()) return;
   const tolerance = 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
   const isFollowed = schedule && scheduledAutoEligible(config);

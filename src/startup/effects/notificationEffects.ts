@@ -1,4 +1,4 @@
-import { removeScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { removeScheduleAlarms, renewScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
@@ -42,10 +42,10 @@ export const followTray: StartupEffect = {
 /** "Tomorrow you work" is for the worker who is signed in: not for nobody, and not for the next one. */
 export const removeAlarmsOfOthers: StartupEffect = {
   name: 'schedule_alarms',
-  watches: ({ session }) => [session.isLoading],
+  watches: ({ session }) => [session.isLoading, session.trackingConsentAccepted],
   start({ session }) {
     if (session.isLoading) return undefined;
-    if (!session.isAuthenticated) void removeScheduleAlarms();
+    void (session.isAuthenticated ? renewScheduleAlarms() : removeScheduleAlarms());
     return onSessionOwnerChange((_, before) => {
       if (before) void removeScheduleAlarms();
     });
