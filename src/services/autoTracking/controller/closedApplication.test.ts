@@ -101,6 +101,17 @@ it('sees him leave a site that he has been sent away from meanwhile', async () =
   expect(await openVisit()).toBeNull();
 });
 
+it('records whoever agreed to it and closed the application at once', async () => {
+  const { trackingConsentAccepted } = useAuthStore.getState();
+  useAuthStore.setState({ trackingConsentAccepted: false });
+  await office();
+  useAuthStore.setState({ trackingConsentAccepted });
+  expect(await office()).toBe(true);
+  phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).not.toBeNull();
+});
+
 it('leaves the core to an application that is opened meanwhile', async () => {
   const opened = new TrackingInitialiser({} as never, {} as never);
   jest.spyOn(opened as unknown as { queue(): void }, 'queue').mockImplementation();
