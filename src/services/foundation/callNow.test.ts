@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
+import { http } from '#platform/http';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { ION, signIn, startApplication, withBackend } from '@/store/testing';
@@ -34,6 +35,14 @@ test('the answer and the refusal of a single call are read as those of the live 
   expect(await failure(call())).toMatchObject({ data });
   backend().controls.addFault({ target: NAME, fault: { do: 'fail', message: 'Busy' }, times: 1 });
   expect(failureCode(await failure(call()))).toBe('Busy');
+});
+
+test.each([
+  ['a hotel’s page', 200, '<html>Welcome</html>'],
+  ['a server that can take nothing', 503, '{"code":"ServiceUnavailable","message":"Try again later"}'],
+])('%s has judged no call', async (_, status, text) => {
+  jest.spyOn(http, 'request').mockResolvedValue({ ok: status === 200, status, headers: {}, text });
+  expect(isNetworkLoss(await failure(call()))).toBe(true);
 });
 
 test('without a network it fails at once, and does not go when one comes', async () => {

@@ -11,6 +11,9 @@ import type { BackendArguments } from './convex';
 import { phoneIsOnline } from './phoneOnline';
 import { ANSWER_LIMIT_MS, backendIsSilent } from './silence';
 
+/** By this the client library tells a function that failed from a server that did. */
+const FUNCTION_FAILED = 560;
+
 type SingleCall = <Answer>(name: string, args: BackendArguments, signal: AbortSignal) => Promise<Answer>;
 
 /** The live connection would keep a call, and send it whenever it is back. A request of its own ends with its signal. */
@@ -21,8 +24,9 @@ function requestClient(signal: AbortSignal): ConvexHttpClient {
       const asked = { url: String(url), headers: headers as Record<string, string>, body: body as string, signal };
       const { ok, status, text } = await http.request({ method: 'POST', ...asked });
       const json: unknown = attempt(() => JSON.parse(text));
-      // A hotel's page, or a proxy without its server: the backend has not heard of the call.
-      if (json === undefined) throw networkLoss('Somebody else answered', 'ENETDOWN');
+      // A hotel's page, or a server that can take nothing now: nobody has judged the call.
+      if (json === undefined || (status >= 500 && status !== FUNCTION_FAILED))
+        throw networkLoss('Somebody else answered', 'ENETDOWN');
       return { ok, status, text: async () => text, json: async () => json } as Response;
     },
   });
