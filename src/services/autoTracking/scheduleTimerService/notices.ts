@@ -110,8 +110,9 @@ export async function keepNotices(plan: () => Notice[]): Promise<void> {
   const service = getNotifications();
   if (!service) return;
   await mobileLanguageReady;
-  // With published hours the reminders of a duty's end tell it, to whoever is still at work.
-  const isEndTold = getPublishedAttendancePolicy() !== null;
+  // With published hours the reminders of a duty's end tell it, to whoever is still at work. Who refuses to be located has
+  // none of those.
+  const isEndTold = getPublishedAttendancePolicy() !== null && !isByHand();
   const isWanted = ({ content }: Notice) => !isEndTold || content.data?.type !== CHECK_OUT_TYPE;
   const wanted = (await permissions.get('notifications')).status === 'granted' ? plan().filter(isWanted) : [];
   const wantedSignatures = new Set(wanted.map(signatureOf));

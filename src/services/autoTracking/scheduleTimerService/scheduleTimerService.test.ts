@@ -3,6 +3,7 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import * as continuation from '@/services/attendanceMode/attendanceContinuationService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
@@ -582,6 +583,17 @@ describe('reminders', () => {
     phone.permissions.set('notifications', 'denied');
     await service.configure(DAY, tracking);
     expect(reminders()).toEqual([]);
+  });
+
+  test.each([
+    ['leave the end of published hours to the reminders of a duty', true, ['checkin']],
+    ['tell it to who refuses to be located: no duty reminds him', false, ['checkin', 'checkout']],
+  ])('%s', async (_name, trackingConsentAccepted, kinds) => {
+    jest.spyOn(continuation, 'getPublishedAttendancePolicy').mockReturnValue({} as never);
+    useAuthStore.setState({ trackingConsentAccepted });
+    await service.configure(fixed('08:00', '16:00', [1]), tracking);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+    expect(reminders().map(({ content }) => content.data?.type)).toEqual(kinds.map((kind) => `schedule_auto_${kind}`));
   });
 });
 
