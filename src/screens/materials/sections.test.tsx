@@ -449,6 +449,39 @@ test('what waits for approval comes with the connection and with each refresh, a
   screen.getByText('De aprobat · 2');
 });
 
+test('what the office has for him comes when the network is back, and stays when it goes again', async () => {
+  phone.network.disconnect();
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({
+    onUpdate: () => () => undefined,
+    localQueryResult: () => undefined,
+  });
+  const use = {
+    declarationId: 'd',
+    materialName: 'Ciment',
+    quantityMilli: 2000,
+    unit: 'sac',
+    occurredAt: 1,
+    taskId: null,
+  };
+  const order = { orderId: 'Nord', orderNumber: '1', supplier: 'Nord', lines: [] };
+  jest.spyOn(singleCalls, 'query').mockImplementation(async (name) => {
+    if (name.endsWith('listMyConsumptionForSession')) return { rows: [{ ...use, state: 'pending' }] } as never;
+    return (name.endsWith('listSiteDeliveriesForSession') ? { orders: [order] } : null) as never;
+  });
+  await showSignedIn(<MaterialeScreen />);
+  await sees(/^Fără internet. Cererile și livrările/);
+  act(() => phone.network.connect());
+  await sees('De primit pe șantier · 1');
+  await sees('Ce am folosit');
+  act(() => phone.network.disconnect());
+  await act(async () => {
+    phone.application.setState('background');
+    phone.application.setState('active');
+  });
+  screen.getByText('Ce am folosit');
+  phone.network.connect();
+});
+
 test('a refused history says why, and never that there are no requests; a retry asks anew, and so does a renewed session', async () => {
   const refused = (code: string) => () => {
     throw refusal(code);

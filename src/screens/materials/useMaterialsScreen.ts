@@ -40,6 +40,8 @@ export function useMaterialsScreen() {
   const [hasMyRequests, setHasMyRequests] = useState<boolean | null>(null);
 
   const sites = useAssignedProjects();
+  // What is asked without a network fails at once, and is asked again as soon as that ends.
+  useEffect(() => (sites.offline ? refreshLists : undefined), [sites.offline, refreshLists]);
 
   const [opening, setOpening] = useState<Opening | null>(null);
   const formProps = (sheet: Opening['sheet']) => ({

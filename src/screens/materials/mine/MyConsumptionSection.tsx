@@ -29,8 +29,9 @@ function useMyConsumption({ refreshKey, loadMyConsumption: load = loadMyConsumpt
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => {
     let isLatest = true;
-    const show = (answer: MyDeclarations | null) => isLatest && setDeclarations(answer);
-    load(session).then(show, () => show(null));
+    const show = (answer: MyDeclarations) => isLatest && setDeclarations(answer);
+    // What was read stays until somebody answers.
+    load(session).then(show, () => undefined);
     return () => {
       isLatest = false;
     };
