@@ -49,8 +49,8 @@ export async function startAgain(minutesLater: number, worker?: Worker) {
     told.push(alert.title);
     setImmediate(() => alert.answer((alert.buttons?.length ?? 1) - 1));
   });
-  await finishPhotoCheckIn();
-  await finishPhotoCheckIn();
+  // The tabs may be made anew meanwhile.
+  await Promise.all([finishPhotoCheckIn(), finishPhotoCheckIn()]);
   await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
   const disputes = await pendingSubmissionsService.list('dispute');
   return {

@@ -39,11 +39,17 @@ export const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
 const keyOf = (owner: CompleteSessionOwner) =>
   `@photo_checkin_begun_v1:${[owner.companyId, owner.workerId].map(encodeURIComponent).join(':')}`;
 
+/** Whose notes this process has written or taken up: it finishes none of its own, and no other one twice. */
+const takenUp = new Set<string>();
+
 /** Android may end the application behind the camera: `finishPhotoCheckIn` goes by what is noted here. */
 export async function checkInWithPhoto(workerId: string | null, asked: PhotoCheckIn, checkIn: CheckIn): Promise<void> {
   const owner = captureCompleteSession();
   const begun: BegunCheckIn = { ...asked, at: officeTime.now(), place: startWait(PLACE_LIFE_MS) };
-  if (owner) await keyValue.setItem(keyOf(owner), JSON.stringify(begun)).catch(() => undefined);
+  if (owner) {
+    takenUp.add(keyOf(owner));
+    await keyValue.setItem(keyOf(owner), JSON.stringify(begun)).catch(() => undefined);
+  }
   const answer = await manualCheckInService.performManualCheckIn(
     workerId ?? '',
     asked.projectId,
@@ -62,7 +68,9 @@ export async function checkInWithPhoto(workerId: string | null, asked: PhotoChec
  */
 export async function finishPhotoCheckIn(): Promise<void> {
   const session = captureCompleteSession();
-  const noted = session && (await keyValue.getItem(keyOf(session)));
+  if (!session || takenUp.has(keyOf(session))) return;
+  takenUp.add(keyOf(session));
+  const noted = await keyValue.getItem(keyOf(session));
   if (!noted) return;
   const begun = attempt(() => JSON.parse(noted) as BegunCheckIn);
   if (begun) {
