@@ -41,7 +41,7 @@ test.each([
   ['a hotel’s page', 200, '<html>Welcome</html>'],
   ['a server that can take nothing', 503, '{"code":"ServiceUnavailable","message":"Try again later"}'],
 ])('%s has judged no call', async (_, status, text) => {
-  jest.spyOn(http, 'request').mockResolvedValue({ ok: status === 200, status, headers: {}, text });
+  jest.spyOn(http, 'request').mockResolvedValue({ ok: status === 200, status, url: '', headers: {}, text });
   expect(isNetworkLoss(await failure(call()))).toBe(true);
 });
 
