@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { appState } from '#platform/appState';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { readFeedItem } from '@/services/notifications/readFeedItem';
@@ -8,12 +8,17 @@ import { useNotificationStore } from '@/store/notificationStore';
 export function useReadOnSight(messages: readonly { messageId: string | null }[] | undefined): void {
   const { items, owner } = useNotificationStore();
   const isFocused = useIsScreenFocused();
+  /** A full phone cannot note them, and would be asked to for ever. */
+  const seen = useRef(new Set<string>()).current;
   useEffect(() => {
     if (!isFocused || !owner || !messages || appState.current() !== 'active') return;
     const shown = new Set(messages.map(({ messageId }) => messageId));
     const isRead = items.filter(
-      ({ read, receiptTarget }) => !read && receiptTarget && shown.has(receiptTarget.messageId),
+      ({ id, read, receiptTarget }) => !read && !seen.has(id) && receiptTarget && shown.has(receiptTarget.messageId),
     );
-    for (const item of isRead) void readFeedItem(item, owner);
-  }, [isFocused, owner, items, messages]);
+    for (const item of isRead) {
+      seen.add(item.id);
+      void readFeedItem(item, owner);
+    }
+  }, [isFocused, owner, items, messages, seen]);
 }

@@ -99,6 +99,25 @@ test('what he reads on its page is no news on the home screen any more, and the 
   await waitFor(() => expect(told.mock.calls.map(([{ messageId }]) => messageId)).toEqual(['asked']));
 });
 
+test('the office hears once of each message that he reads, also from a phone that cannot note it', async () => {
+  phone.application.setState('active');
+  signInAs(BOGDAN);
+  const told = jest.spyOn(mobileAgentV1Store, 'recordNotificationOpened').mockClear();
+  registerAgentOpenedRecorder(recordMobileAgentRelease1NotificationOpened);
+  await open();
+  await notificationFeed.appendNotifications([
+    {
+      ...{ id: `full-${threadId}`, type: 'announcement', title: 'Mesaj nou', accent: 'blue' },
+      receiptTarget: { kind: 'mobile_agent_message', messageId: 'asked', threadId, commandId: 'command-full' },
+    },
+  ]);
+  const cannotNote = jest.spyOn(notificationFeed, 'markRead').mockResolvedValue(undefined);
+  await act(() => useNotificationStore.getState().refresh());
+  for (let round = 0; round < 5; round += 1) await act(() => useNotificationStore.getState().refresh());
+  cannotNote.mockRestore();
+  expect(told).toHaveBeenCalledTimes(1);
+});
+
 test('typing draws no message anew, and the draft is its worker’s alone', async () => {
   await open();
   jest.mocked(rules.beginsDay).mockClear();
