@@ -1,6 +1,7 @@
-import { renderHook } from '@testing-library/react-native';
+import { act, renderHook } from '@testing-library/react-native';
 import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { useAuthStore } from '@/store/authStore';
+import { isKioskOpen, noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { useScheduleAutoTracking } from './useScheduleAutoTracking';
 
 let mockConfig: object | null;
@@ -23,6 +24,7 @@ const known = (value: unknown) => ({ status: 'ok', isBootstrapV2: true, schedule
 const loading = { status: 'loading', isBootstrapV2: false, schedule: null };
 const switchedOff = { status: 'disabled', isBootstrapV2: false, schedule: null };
 
+beforeAll(isKioskOpen);
 beforeEach(() => {
   calls.length = 0;
   mockAnswer = undefined;
@@ -70,4 +72,17 @@ test('only another schedule starts it anew, and leaving ends it', async () => {
   await rerender(undefined);
   await unmount();
   expect(calls.slice(1)).toEqual(['stop', 'configure 09:00 ±5', 'stop']);
+});
+
+test('at a kiosk the schedule checks nobody in: its manager does so herself, until she has left it', async () => {
+  mockConfig = SCHEDULED;
+  mockBootstrap = known(schedule());
+  const user = { id: 'ana', workerId: 'ana', companyId: 'c1', name: 'Ana', email: '', role: 'admin' };
+  useAuthStore.setState({ user, isAuthenticated: true });
+  await noteKioskOpened();
+  const { unmount } = await renderHook(() => useScheduleAutoTracking());
+  expect(calls).toEqual(['stop']);
+  await act(noteKioskLeft);
+  expect(calls.at(-1)).toBe('configure 08:00 ±5');
+  await unmount();
 });

@@ -5,6 +5,7 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { useAuthStore } from '@/store/authStore';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
+import { useIsKioskOpen } from './kiosk/useIsKioskOpen';
 import { useOwnQuery } from './useLiveQuery';
 import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 import { usePontajConfig } from './usePontajConfig';
@@ -30,7 +31,9 @@ function useWorkerSchedule(isWanted: boolean): WorkerSchedule | null | undefined
 /** Lets the worker's published schedule check him in and out, where his company has it so. */
 export function useScheduleAutoTracking(): void {
   const config = usePontajConfig();
-  const isEligible = config && scheduledAutoEligible(config);
+  const isKiosk = useIsKioskOpen();
+  // The phone stands at a gate, and its manager checks herself in and out there.
+  const isEligible = isKiosk === null ? null : config && !isKiosk && scheduledAutoEligible(config);
   const workerSchedule = useWorkerSchedule(isEligible === true);
   const tolerance = config && 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
   const schedule = workerSchedule && toAutomationSchedule(workerSchedule, tolerance);
