@@ -5,6 +5,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { consentOwner, useAuthStore } from '@/store/authStore';
+import { isKioskOpen } from '@/store/openKiosk';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -102,8 +103,9 @@ export class TrackingHealthReminderService {
   }
 
   private async performHealthCheck(trigger: Trigger, isStopped: () => boolean): Promise<void> {
-    // Who checks in by hand would read that he need not any more, once he has allowed what is missing.
-    if (!resolveAuthContext().isSignedIn || checksInByHand()) {
+    // Who checks in by hand would read that he need not any more, once he has allowed what is missing. At a kiosk the phone
+    // watches nobody, and would ring for whoever stands there.
+    if (!resolveAuthContext().isSignedIn || checksInByHand() || (await isKioskOpen())) {
       this.activeIssueSignature = null;
       await this.remind(false);
       return;

@@ -3,6 +3,7 @@ import { notifications } from '#platform/notifications';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { phoneTime } from '@/utils/time';
 import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
 import { TrackingHealthReminderService } from '.';
@@ -161,6 +162,17 @@ describe('the worker', () => {
     await pass(2 * MINUTE);
     thawed.mockRestore();
     expect([notices(), stages()]).toEqual([0, []]);
+  });
+
+  test('hears nothing before a kiosk, where nobody is watched, and reads it once she has left it', async () => {
+    await noteKioskOpened();
+    find('permission_background_missing');
+    await service.start();
+    await pass(4 * MINUTE);
+    expect([notices(), isReminded()]).toEqual([0, false]);
+    await noteKioskLeft();
+    await pass(2 * MINUTE);
+    expect([notices(), isReminded()]).toEqual([1, true]);
   });
 
   test('is not troubled while the core comes back by itself', async () => {
