@@ -103,6 +103,8 @@ export function maySend(owner: SessionOwner | null | undefined, { evenWhenEnded 
   return session.upgradeRequired !== true && (evenWhenEnded || hasUsableSession(session)) && isSignedIn(owner);
 }
 
+export { CONSENT_KEY } from './auth/consentRecords';
+
 /** What he has said about automatic attendance. A process without screens has not read that yet. */
 export async function knownTrackingConsent(): Promise<boolean | null> {
   const { trackingConsentAccepted, loadTrackingConsent } = useAuthStore.getState();

@@ -13,7 +13,7 @@ import { keyValue } from '#platform/keyValue';
 import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
-import { captureSession } from '@/store/signedIn';
+import { CONSENT_KEY, captureSession } from '@/store/signedIn';
 import { followOfficeWhenClosed } from './closedApplication';
 import { TrackingInitialiser } from './initialise';
 
@@ -106,6 +106,7 @@ it('records whoever agreed to it and closed the application at once', async () =
   useAuthStore.setState({ trackingConsentAccepted: false });
   await office();
   useAuthStore.setState({ trackingConsentAccepted });
+  await keyValue.setItem(CONSENT_KEY, JSON.stringify({ accepted: true }));
   expect(await office()).toBe(true);
   phone.place = SITE_A as typeof FAR_AWAY;
   phone.pass(HOUR);

@@ -21,8 +21,6 @@ export async function followOfficeWhenClosed(
   session: CapturedSession,
 ): Promise<boolean> {
   if (isCoreLookedAfter() || !isAttendanceCoreNativeAvailable()) return true;
-  // What cannot be read is no refusal.
-  if ((await knownTrackingConsent()) === null) return false;
   const config = pontajModeService.getConfig();
   if (config.runtimeConfigHydration !== 'resolved' || !projects?.rows) return false;
   const known = { isBootstrapV2: true, isFallback: false, isLoading: false };
@@ -33,6 +31,8 @@ export async function followOfficeWhenClosed(
   const health = await attendanceCoreModule.getHealthSnapshot();
   // Whom it does not serve yet has still to give his consent, or to move his hours onto this phone.
   if (!isSameOwner(health.captureScope, session)) return false;
+  // What cannot be read is no refusal.
+  if ((await knownTrackingConsent()) === null) return false;
   const evaluation = evaluateNow();
   const { activeSession } = await attendanceCoreModule.getUiProjection();
   const native = await describeNativeRuntime(evaluation, health, new SiteMemory());

@@ -50,14 +50,13 @@ function describeRuntime({ privacyPolicy, privacyDutyStop: _, ...runtime }: Seam
   });
 }
 
-/** Whom the native core serves, whether he agreed to it, and how the office has him recorded. */
+/** Whom the native core serves, and how the office has him recorded. */
 export function officeTriggers({ owner, config, bootstrap, runtime, assignment }: Evaluation): unknown[] {
   return [
     owner.companyId,
     owner.workerId,
     owner.sessionGeneration,
     owner.hasToken,
-    owner.hasConsent,
     config?.runtimeConfigHydration,
     describeRuntime(runtime),
     buildProjectScopeSignature(assignment.projects),
@@ -71,7 +70,8 @@ export function officeTriggers({ owner, config, bootstrap, runtime, assignment }
 
 /** The native core is configured anew when one of these changes, and never otherwise. */
 export function configurationTriggers(evaluation: Evaluation): unknown[] {
-  return [...officeTriggers(evaluation), buildStableSnapshotSignature(evaluation.runtime.privacyDutyStop)];
+  const { owner, runtime } = evaluation;
+  return [...officeTriggers(evaluation), owner.hasConsent, buildStableSnapshotSignature(runtime.privacyDutyStop)];
 }
 
 /** Changes with everything in the attendance mode service from which the native core is configured. */
