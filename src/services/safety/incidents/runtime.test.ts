@@ -159,6 +159,8 @@ test('reports that an earlier version gave up for their site or session leave wi
   await ledger.run(
     "UPDATE safety_incident_outbox_v1 SET state = 'blocked_auth' WHERE last_error_code = 'semantic_conflict'",
   );
+  // The pass that sent the last one may not be over yet.
+  await runtime.drain(ION);
   jest.spyOn(outbox, 'reviveGivenUp').mockRejectedValueOnce(new Error('database is locked'));
   const drain = jest.spyOn(runtime, 'drain');
   runtime.clearWorker();
