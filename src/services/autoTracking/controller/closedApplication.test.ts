@@ -13,7 +13,9 @@ import { keyValue } from '#platform/keyValue';
 import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { CONSENT_KEY, captureSession } from '@/store/signedIn';
+import { seamlessTracking } from '../seamlessTimeTracking';
 import { followOfficeWhenClosed } from './closedApplication';
 import { TrackingInitialiser } from './initialise';
 
@@ -109,6 +111,19 @@ it('records whoever agreed to it and closed the application at once', async () =
   await keyValue.setItem(CONSENT_KEY, JSON.stringify({ accepted: true }));
   expect(await office()).toBe(true);
   phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).not.toBeNull();
+});
+
+it('records nobody at a kiosk, and its manager again once she has left it and closed the application at once', async () => {
+  await noteKioskOpened();
+  await seamlessTracking.disable();
+  await office();
+  phone.place = SITE_A as typeof FAR_AWAY;
+  phone.pass(HOUR);
+  expect(await openVisit()).toBeNull();
+  await noteKioskLeft();
+  await office();
   phone.pass(HOUR);
   expect(await openVisit()).not.toBeNull();
 });
