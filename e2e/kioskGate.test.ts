@@ -119,6 +119,17 @@ test.each<[string, () => unknown]>([
     },
   ],
   [
+    'whose server only fails',
+    async () => {
+      for (const target of ['/auth/worker/session', '/auth/worker/refresh', 'attendanceMobileIngest:ingestBatch']) {
+        phone.office.addFault({ target, fault: { do: 'fail' } });
+      }
+      await phone.kill();
+      await phone.open();
+      await tab('Cod PIN').waitFor();
+    },
+  ],
+  [
     'on a full phone',
     () => phone.control.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]),
   ],
