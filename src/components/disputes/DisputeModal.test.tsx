@@ -63,11 +63,12 @@ test('a dispute that the phone could not keep stays in the form, and can be sent
   expect(mutation.mock.calls).toMatchObject([[expect.any(String), { message: MESSAGE }]]);
 });
 
-test('what was typed is there when the form is opened again, stays under a renewed token, and is never shown to the next worker', async () => {
+test('what was typed is there when the form is opened again, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {
   await fillIn();
   await press('Închide');
   expect(onClose).toHaveBeenCalled();
   screen.unmount();
+  await phone.time.advance(24 * 3_600_000);
   const form = <DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />;
   await showSignedIn(form);
   await screen.findByDisplayValue(MESSAGE, {}, PATIENCE);

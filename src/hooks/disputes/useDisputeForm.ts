@@ -77,7 +77,9 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       refused ? fieldsOfDispute(refused) : emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
     [refused, initialDay, initialMessage],
   );
-  const subject = opening.refused?.id ?? [toRomaniaDateKey(initial.day), opening.timeEntryId ?? ''].join(' ');
+  // Begun for no certain day, it is found again on any.
+  const day = initialDay === null ? '' : toRomaniaDateKey(initialDay);
+  const subject = opening.refused?.id ?? [day, opening.timeEntryId ?? ''].join(' ');
   const [entered, setFields] = useEntered('dispute', subject, initial);
   /** The receipt names the day and the type that were queued. */
   const [queued, setQueued] = useState<DisputeFields | null>(null);
