@@ -126,6 +126,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         ...(comment.trim() && { comment: comment.trim() }),
         signatureSvg: signatureSvg(strokes),
       });
+      setComment('');
       if (!isCurrent() || (usesPhone && !(await startTracking()))) return;
       haptics.notification('success');
       router.replace('/');
