@@ -107,9 +107,3 @@ export const wasUnheard = (error: unknown) =>
 
 /** The backend says with data why it refuses. Of what fails without any, it may have been unable to judge anything. */
 export const wasJudged = (error: unknown) => isRecord(error) && error.data !== undefined && !wasUnheard(error);
-
-/**
- * Whether a queue counts a try that nobody judged. A server that takes nothing has troubles of its own; but once it has
- * taken others and failed on this row, each further failure is the row's.
- */
-export const countsUnjudged = (othersGotThrough: boolean, hasCounted: boolean) => othersGotThrough || hasCounted;

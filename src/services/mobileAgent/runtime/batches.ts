@@ -1,13 +1,10 @@
 import type { FailureReport, MobileAgentReceipt, StateAfterFailure } from '@/database/mobileAgentV1';
-import { countsUnjudged, wasJudged, wasUnheard } from '@/services/foundation/callFailure';
+import { wasJudged, wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { errorText } from '@/utils/errorText';
 import { officeTime } from '@/utils/time';
 import { receiptRetryDelayMs } from '../retryDelays';
 import type { DeliveryFailure, MobileAgentRejection } from './transport';
-
-/** Noted with a row that the server failed on while it took others. */
-const FAILS_ALONE = 'server_fails_on_it_alone';
 
 export interface BatchOutcome {
   claimed: number;
@@ -28,7 +25,7 @@ export const emptyOutcome = (claimed = 0): BatchOutcome => ({
 
 export const countOf = (state: StateAfterFailure) => (state === 'retry_waiting' ? 'retrying' : 'deadLetter');
 
-type Tried = Pick<MobileAgentReceipt, 'attemptCount' | 'lastErrorCode'>;
+type Tried = Pick<MobileAgentReceipt, 'attemptCount'>;
 
 export interface FailedRow<Row> {
   row: Row;
@@ -94,18 +91,17 @@ async function deliverEachAlone<Row, Answer>(
   return failed;
 }
 
+/** A server that takes nothing has troubles of its own: what it failed on without a word counts only beside others. */
 function failureReport(
   owner: string,
-  { attemptCount, lastErrorCode }: Tried,
-  { code, message: errorMessage, retryable, ...failure }: DeliveryFailure,
+  { attemptCount }: Tried,
+  { code: errorCode, message: errorMessage, retryable, ...failure }: DeliveryFailure,
   othersGotThrough: boolean,
 ): FailureReport {
-  const hasFailedAlone = lastErrorCode === FAILS_ALONE;
-  const failsAlone = failure.isUnjudged && countsUnjudged(othersGotThrough && !failure.isUnheard, hasFailedAlone);
-  const isUnheard = failure.isUnheard || (failure.isUnjudged && !failsAlone);
+  const isUnheard = failure.isUnheard || (failure.isUnjudged && !othersGotThrough);
   const now = officeTime.now();
   const nextRetryAt = isUnheard ? now : now + receiptRetryDelayMs(attemptCount);
-  return { owner, errorCode: failsAlone ? FAILS_ALONE : code, errorMessage, retryable, isUnheard, now, nextRetryAt };
+  return { owner, errorCode, errorMessage, retryable, isUnheard, now, nextRetryAt };
 }
 
 /** An outbox whose rows the server accepts or rejects by their id. */

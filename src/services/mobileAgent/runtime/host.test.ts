@@ -270,36 +270,45 @@ test.each([
   });
 });
 
-test('after hours of server errors all goes out in its order, but for what the server can never take', async () => {
-  let isAway = false;
+test('after an outage all goes out in its order, and only what the server fails on beside others is given up', async () => {
+  let isAway = true;
   const arrived: string[] = [];
   async function mutation(name: string, args: Record<string, unknown>) {
-    if (isAway || JSON.stringify(args).includes('spoilt')) throw new Error(`[CONVEX M(${name})] Server Error`);
+    const text = JSON.stringify(args);
+    if (text.includes('spoilt') || (isAway && !text.includes('first')))
+      throw new Error(`[CONVEX M(${name})] Server Error`);
     const rows = ['receipts', 'events', 'actions'].flatMap((member) => (args[member] ?? []) as FieldAction[]);
-    arrived.push(...(JSON.stringify(args).match(/(?<=")(opened|written|said)_\w+/g) ?? []));
+    arrived.push(...(text.match(/(?<=")(opened|written|said)_\w+/g) ?? []));
     return { messageId: 'm', accepted: rows.length, receipts: rows.map(accepting) };
   }
   const wire = { query: mutation, mutation, action: mutation } as never;
   const workerReplyDrain = createMobileAgentRelease1WorkerReplyDrain(wire);
   const { host, store, transport, wake } = await setUp({}, {}, { workerReplyDrain });
   Object.assign(transport, { ...createMobileAgentRelease1Transport(wire), pullCommands: transport.pullCommands });
-  await wake();
-
-  isAway = true;
-  for (const id of ['a', 'spoilt', 'c']) {
+  const record = async (id: string) => {
     time.now += 1;
     await host.recordNotificationOpened({ messageId: `opened_${id}` });
     await host.recordFieldAction({ ...LOG, operationId: `written_${id}` });
     await host.recordWorkerReply({ ...REPLY, clientMessageId: id, body: `said_${id}` });
-  }
-  const passHours = async (hours: number) => {
-    for (const end = time.now + hours * 3_600_000; time.now < end; time.now += 600_000) await wake();
   };
-  await passHours(5);
+  const passHours = async (hours: number, beforeWake?: (count: number) => Promise<void>) => {
+    for (let count = 0; count < hours * 6; count += 1) {
+      time.now += 600_000;
+      await beforeWake?.(count);
+      await wake();
+    }
+  };
+
+  // The server goes down just after it has taken the first.
+  for (const id of ['first', 'a', 'spoilt', 'c']) await record(id);
+  await passHours(12);
   isAway = false;
   await wake();
-  expect([...new Set(arrived)]).toEqual(['written_a', 'written_c', 'opened_a', 'opened_c', 'said_a', 'said_c']);
-  await passHours(4);
+  const inOrder = (ids: string[]) => ['written', 'opened', 'said'].flatMap((kind) => ids.map((id) => `${kind}_${id}`));
+  expect([...new Set(arrived)]).toEqual([...inOrder(['first']), ...inOrder(['a', 'c'])]);
+  expect(await store.getHealth()).toMatchObject({ deadLetterFieldActions: 0, deadLetterWorkerReplies: 0 });
+
+  await passHours(5, (count) => record(`later_${count}`));
   expect(await store.getHealth()).toMatchObject({
     ...{ deadLetterFieldActions: 1, retryingFieldActions: 0 },
     ...{ deadLetterNotificationEvents: 1, pendingNotificationEvents: 0 },

@@ -202,15 +202,23 @@ test('what the server refuses of attendance holds up no journal entry, and the p
 });
 
 test('hours of server errors use no try up, and a row that fails while others get through is given up', async () => {
-  const targets = [CHECK_IN, 'dailyLogs:create'];
-  for (const target of targets) backend().controls.addFault({ target, fault: { do: 'fail' } });
+  const write = (notes: string) => engine.queueChange('create', 'daily_logs', notes, { ...LOG, notes });
+  backend().controls.addFault({ target: 'dailyLogs:create', fault: { do: 'fail' } });
+  for (const notes of ['stricat', 'bun']) await write(notes);
+  await recordVisit();
+  // The logs have met the beginning of the outage beside a visit that got through.
+  expect(await pass()).toMatchObject({ pushed: 2 });
+  backend().controls.addFault({ target: CHECK_IN, fault: { do: 'fail' } });
   const { id: _, ...visit } = await recordVisit();
-  for (const notes of ['stricat', 'bun']) await engine.queueChange('create', 'daily_logs', notes, { ...LOG, notes });
   for (let passes = 0; passes < 12; passes += 1) await pass();
   backend().controls.liftFault();
   backend().controls.addFault({ target: 'dailyLogs:create', fault: { do: 'fail' }, mentioning: 'stricat' });
-  expect(await passUntilQuiet()).toBe(3);
+  expect(await pass()).toMatchObject({ pushed: 3 });
   expect(visitsOnServer(visit.checkIn)).toEqual([visit]);
+  for (let passes = 0; passes < 12; passes += 1) {
+    await write(`bun ${passes}`);
+    await pass();
+  }
   expect(await engine.getDeadLetterItems()).toMatchObject([{ recordId: 'stricat' }]);
   backend().controls.liftFault();
 });

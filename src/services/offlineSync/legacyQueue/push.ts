@@ -1,6 +1,6 @@
 import { redactSecretsInString } from '@/config/redaction';
 import type { SyncQueueItem } from '@/database/asyncStorageDb';
-import { countsUnjudged, isNetworkLoss } from '@/services/foundation/callFailure';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { type CapturedSession, captureSession, maySend } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
@@ -24,7 +24,7 @@ interface Batch {
   items: SyncQueueItem[];
   result: LegacyPushResult;
   /** What the server failed on without a word about the row. */
-  unjudged: { id: number; retries: number; message: string }[];
+  unjudged: { id: number; message: string }[];
 }
 
 /** What is sent first; the tables that stand nowhere come last. */
@@ -91,10 +91,9 @@ async function sendBatch(batch: Batch): Promise<void> {
       if (!(await settleFailure(batch, index, error))) break;
     }
   }
-  for (const { id, retries, message } of unjudged) {
-    if (!countsUnjudged(result.pushed > 0, retries > 0)) continue;
-    await offlineSyncPartner('offlineDb').markSyncItemFailed(id, message, false);
-  }
+  // A server that took nothing has troubles of its own.
+  if (result.pushed === 0) return;
+  for (const { id, message } of unjudged) await offlineSyncPartner('offlineDb').markSyncItemFailed(id, message, false);
 }
 
 /** An entry that is just being recorded must not be sent half-written. */
@@ -125,7 +124,7 @@ async function sendRow({ engine, session, result }: Batch, item: SyncQueueItem):
 async function settleFailure(batch: Batch, index: number, error: unknown): Promise<boolean> {
   const { engine, session, items, result, unjudged } = batch;
   const offlineDb = offlineSyncPartner('offlineDb');
-  const { id, retries, table_name, record_id } = items[index]!;
+  const { id, table_name, record_id } = items[index]!;
   const meaning = meaningOf(error);
   // Unless it is marked, the row stays as one that is being sent, and is given back to the queue some minutes later.
   await offlineDb.recoverProcessingItems();
@@ -146,7 +145,7 @@ async function settleFailure(batch: Batch, index: number, error: unknown): Promi
   if (meaning === 'for_people' || meaning === 'refused') {
     await offlineDb.markSyncItemFailed(id, message, isSyncQueuePermanentFailure(error));
   } else if (meaning === 'later' && !isNetworkLoss(error)) {
-    unjudged.push({ id, retries, message });
+    unjudged.push({ id, message });
   }
   return true;
 }
