@@ -129,7 +129,7 @@ it('records nobody at a kiosk, and its manager again once she has left it and cl
 });
 
 it('leaves the core to an application that is opened meanwhile', async () => {
-  const opened = new TrackingInitialiser({} as never, {} as never);
+  const opened = new TrackingInitialiser({} as never);
   jest.spyOn(opened as unknown as { queue(): void }, 'queue').mockImplementation();
   let close = () => {};
   const getHealthSnapshot = async () => {

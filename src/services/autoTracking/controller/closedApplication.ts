@@ -9,7 +9,6 @@ import { isCoreLookedAfter } from './initialise';
 import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic } from './nativeConfig';
 import { describeNativeRuntime } from './nativeRuntime';
 import { readTrackingOwner } from './owner';
-import { SiteMemory } from './storedSites';
 import { toldToCore } from './toldToCore';
 
 /**
@@ -35,7 +34,7 @@ export async function followOfficeWhenClosed(
   if ((await knownTrackingConsent()) === null) return false;
   const evaluation = evaluateNow();
   const { activeSession } = await attendanceCoreModule.getUiProjection();
-  const native = await describeNativeRuntime(evaluation, health, new SiteMemory());
+  const native = await describeNativeRuntime(evaluation, health);
   const sites = buildNativeSites(native.scope.sites);
   const isWatched = isAutomatic(native.mode, native.lifecycle) && sites.length > 0;
   // Told now, it would not see him leave, and he does not look at his phone.

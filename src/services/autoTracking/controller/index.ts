@@ -14,7 +14,6 @@ import { ClassificationForwarding } from './classificationForwarding';
 import { configurationTriggers, type Evaluation, evaluate } from './evaluation';
 import { NOT_LOADED, TrackingInitialiser } from './initialise';
 import { TrackingStatus } from './status';
-import { cachedSites, SiteMemory } from './storedSites';
 import type { TrackingInputs } from './types';
 
 export { followOfficeWhenClosed } from './closedApplication';
@@ -33,8 +32,6 @@ let controllers = 0;
  */
 export class SeamlessTrackingController {
   private evaluation: Evaluation | null = null;
-  private sitesOf: string | null = null;
-  private readonly memory = new SiteMemory();
   private readonly forwarding = new ClassificationForwarding();
   private readonly status: TrackingStatus;
   private readonly initialiser: TrackingInitialiser;
@@ -54,19 +51,16 @@ export class SeamlessTrackingController {
       isCheckOutSubmitting: false,
     };
     this.status = status;
-    this.initialiser = new TrackingInitialiser(
-      {
-        evaluation: () => this.evaluation!,
-        nativeHealth: () => status.native.shadow.health,
-        createCallbacks: (evaluation) => createSeamlessCallbacks({ evaluation, host }),
-        initialised: () => {
-          status.isInitialized = true;
-          status.refresh();
-        },
-        updateScope: (change) => status.updateScope(change),
+    this.initialiser = new TrackingInitialiser({
+      evaluation: () => this.evaluation!,
+      nativeHealth: () => status.native.shadow.health,
+      createCallbacks: (evaluation) => createSeamlessCallbacks({ evaluation, host }),
+      initialised: () => {
+        status.isInitialized = true;
+        status.refresh();
       },
-      this.memory,
-    );
+      updateScope: (change) => status.updateScope(change),
+    });
     this.steps = new Effects(this.listSteps(), (step, error) =>
       console.error(`[useSeamlessTracking] "${step}" failed:`, error),
     );
@@ -138,11 +132,6 @@ export class SeamlessTrackingController {
   private listSteps(): Effect<Evaluation>[] {
     const { status } = this;
     return [
-      {
-        name: 'owner',
-        watches: ({ owner }) => [owner.companyId, owner.workerId],
-        start: (evaluation) => this.forgetSitesOfOthers(evaluation),
-      },
       { name: 'sync_status', start: () => offlineSyncService.subscribe(status.takeSyncStatus) },
       { name: 'held_session', start: () => timeTrackingService.subscribe(status.refresh) },
       {
@@ -165,14 +154,6 @@ export class SeamlessTrackingController {
       { name: 'native_configuration', watches: configurationTriggers, start: () => this.configure() },
       { name: 'native_watch', start: () => status.native.start() },
     ];
-  }
-
-  private forgetSitesOfOthers({ owner }: Evaluation): undefined {
-    const before = this.sitesOf;
-    this.sitesOf = owner.workerId;
-    if (before === null || before === owner.workerId) return;
-    this.memory.release();
-    void cachedSites.remove(owner);
   }
 
   private takeUpStoredSession(): undefined {

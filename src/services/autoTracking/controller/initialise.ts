@@ -16,7 +16,6 @@ import { type Evaluation, evaluate, nativeRuntimeConfigSignature } from './evalu
 import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic, type NativeRuntime } from './nativeConfig';
 import { describeNativeRuntime } from './nativeRuntime';
 import { isSameTrackingOwner, readTrackingOwner } from './owner';
-import type { SiteMemory } from './storedSites';
 import { CORE_TIMING, geofenceCandidatePolicy } from './timing';
 import { toldToCore } from './toldToCore';
 import type { NativeShadow, SeamlessScopeState } from './types';
@@ -63,10 +62,7 @@ export class TrackingInitialiser {
   private retry: TimerHandle | null = null;
   private lastPushWorker: string | null = null;
 
-  constructor(
-    private readonly host: InitialiserHost,
-    private readonly memory: SiteMemory,
-  ) {}
+  constructor(private readonly host: InitialiserHost) {}
 
   /** Answers the stop: a run under way then goes no further than its next step. */
   start(): () => void {
@@ -100,7 +96,7 @@ export class TrackingInitialiser {
 
   private async run(isLive: () => boolean): Promise<void> {
     try {
-      await new Run(this.host, this.memory, isLive, (workerId) => this.prepareServices(workerId)).complete();
+      await new Run(this.host, isLive, (workerId) => this.prepareServices(workerId)).complete();
     } catch (error) {
       if (!isLive()) return;
       if (error instanceof Outdated) {
@@ -133,7 +129,6 @@ class Run {
 
   constructor(
     private readonly host: InitialiserHost,
-    private readonly memory: SiteMemory,
     private readonly isLive: () => boolean,
     private readonly prepareServices: (workerId: string) => Promise<void>,
   ) {
@@ -154,7 +149,7 @@ class Run {
       this.evaluateAgain();
     }
 
-    const native = await describeNativeRuntime(this.evaluation, this.host.nativeHealth(), this.memory);
+    const native = await describeNativeRuntime(this.evaluation, this.host.nativeHealth());
     await limited(seamlessTracking.initialize());
     this.assertCurrent();
     const { isRetained, isAccepted } = await this.configureCore(native);

@@ -1,18 +1,16 @@
 import { normalizeAutomationLifecycleWithSites } from '../runtimeWorkSites';
 import type { Evaluation } from './evaluation';
 import type { EffectiveMode, NativeRuntime } from './nativeConfig';
-import type { SiteMemory } from './storedSites';
 import { buildWorkSiteScope } from './workSiteScope';
 
 /** How the core is to record the worker, and where. */
 export async function describeNativeRuntime(
   { owner, runtime, assignment }: Evaluation,
   health: NativeRuntime['health'],
-  memory: SiteMemory,
 ): Promise<NativeRuntime> {
   const { siteSnapshot, automationLifecycle, runtimePolicyMetadata } = runtime;
   const request = { owner, assignment, siteSnapshot, lifecycle: automationLifecycle, nativeHealth: health };
-  const scope = await buildWorkSiteScope(request, memory);
+  const scope = await buildWorkSiteScope(request);
   const lifecycle = normalizeAutomationLifecycleWithSites({
     automationLifecycle,
     runtimePolicyMetadata,

@@ -2,47 +2,8 @@ import type { GeoPoint, WorkSite } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import { resolveWorkSiteRadius } from '@/services/attendanceCore/projectWorkSites';
-import type { SessionOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
-import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
-import { isWaitOver, startWait, type Wait } from '@/utils/time';
-
-const HOLD_MS = 900_000;
-
-const cacheKey = ({ companyId, workerId }: SessionOwner) =>
-  `@seamless_cached_worksites:company:worker:${companyId ?? 'session'}:${workerId ?? 'session'}`;
-
-/** The last sites of a worker, so that a slow or offline start does not take them from the native core. */
-export class SiteMemory {
-  private held: { owner: string; sites: WorkSite[]; life: Wait } | null = null;
-
-  hold(owner: SessionOwner, sites: WorkSite[]): void {
-    this.held = { owner: cacheKey(owner), sites, life: startWait(HOLD_MS) };
-  }
-
-  release(): void {
-    this.held = null;
-  }
-
-  recall(owner: SessionOwner): WorkSite[] {
-    const isFresh = this.held?.owner === cacheKey(owner) && !isWaitOver(this.held.life);
-    return isFresh ? this.held!.sites : [];
-  }
-}
-
-/** The same on the phone, over restarts. Nothing here rejects. */
-export const cachedSites = {
-  async read(owner: SessionOwner): Promise<WorkSite[]> {
-    const text = await keyValue.getItem(cacheKey(owner)).catch(() => null);
-    return recordsOf(attempt(() => JSON.parse(text ?? 'null')) as WorkSite[]);
-  },
-  write(owner: SessionOwner, sites: WorkSite[]): void {
-    keyValue.setItem(cacheKey(owner), JSON.stringify(sites)).catch(() => undefined);
-  },
-  async remove(owner: SessionOwner): Promise<void> {
-    await keyValue.removeItem(cacheKey(owner)).catch(() => undefined);
-  },
-};
+import { finiteOrNull, isRecord } from '@/utils/plainData';
 
 /** The ids of the projects that the office has switched on for this worker; empty while none are known. */
 export async function readGeofencedScope(workerId: string | null): Promise<string[]> {

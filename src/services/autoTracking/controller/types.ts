@@ -36,11 +36,8 @@ export type ScopeSource =
   | 'assigned_projects_loading'
   | 'assigned_projects'
   | 'all_projects'
-  | 'cached_worksites'
-  | 'offline_db_scoped_supplement'
   | 'offline_db_scoped'
   | 'offline_db_company'
-  | 'preserved_memory'
   | 'native_shadow_only'
   | 'confirmed_empty';
 

@@ -1,15 +1,12 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { resolveAssignmentScope } from './assignmentScope';
-import { SiteMemory } from './storedSites';
 import type { TrackingInputs } from './types';
 import { buildWorkSiteScope } from './workSiteScope';
 
-const MINUTE = 60_000;
-const CACHE = '@seamless_cached_worksites:company:worker:firm:ana';
+const SCOPE = '@offline_geofenced_scope:ana';
 const owner = { companyId: 'firm', workerId: 'ana', hasToken: true };
 const project = (_id: string): BootstrapProject => ({
   _id,
@@ -40,7 +37,7 @@ interface Known {
 }
 
 /** What is known of the worker's projects, and the sites that follow from it. */
-async function sitesOf(known: Known, memory = new SiteMemory()) {
+async function scopeOf(known: Known) {
   const { isAnswered = true, isStrict = false, projects = [], siteSnapshot = [], nativeHealth = null } = known;
   const inputs = {
     owner: { ...owner, workerId: known.workerId ?? 'ana' },
@@ -49,11 +46,13 @@ async function sitesOf(known: Known, memory = new SiteMemory()) {
   } as unknown as TrackingInputs;
   const assignment = resolveAssignmentScope(inputs, {}, 'full_auto');
   const request = { owner: inputs.owner, assignment, siteSnapshot, lifecycle: null, nativeHealth };
-  const { sites, ...labels } = await buildWorkSiteScope(request, memory);
-  return { ...labels, status: assignment.status, sites: sites.map(({ id }) => id) };
+  return { ...(await buildWorkSiteScope(request)), status: assignment.status };
 }
 
-const cached = async () => (JSON.parse((await keyValue.getItem(CACHE)) ?? '[]') as WorkSite[]).map(({ id }) => id);
+async function sitesOf(known: Known) {
+  const { sites, ...labels } = await scopeOf(known);
+  return { ...labels, sites: sites.map(({ id }) => id) };
+}
 
 beforeEach(async () => {
   await offlineDb.initialize();
@@ -93,63 +92,32 @@ test.each<[string, Known, object]>([
   expect(await sitesOf(known)).toMatchObject(expected),
 );
 
-test('a start without a network goes on with the sites of the last one, and only with the worker’s own', async () => {
-  await keyValue.setItem(CACHE, JSON.stringify(snapshot));
+test('a start without a network goes on with where the office last had him work', async () => {
+  offlineDb.projectsCache = [stored('house'), stored('school'), stored('off', { geofence_enabled: 0 })];
   expect(await sitesOf({ isAnswered: false })).toMatchObject({
-    sites: ['house'],
-    scopeSource: 'cached_worksites',
+    sites: ['house', 'school'],
+    scopeSource: 'offline_db_company',
     scopeTruth: 'loading_with_local_scope',
   });
-  expect((await sitesOf({ isAnswered: false, workerId: 'ion' })).sites).toEqual([]);
-  await sitesOf({ isStrict: true });
-  expect(await cached()).toEqual([]);
+  await keyValue.setItem(SCOPE, JSON.stringify([' school ', 7]));
+  expect(await sitesOf({ isAnswered: false })).toMatchObject({ sites: ['school'], scopeSource: 'offline_db_scoped' });
+  expect((await sitesOf({ isAnswered: false, siteSnapshot: snapshot })).sites).toEqual(['house', 'school']);
 });
 
-test('a list that gets lost on the way is bridged for a quarter of an hour', async () => {
-  const memory = new SiteMemory();
-  offlineDb.projectsCache = [stored('house')];
-  await sitesOf({ projects: ['house'] }, memory);
-  expect(await cached()).toEqual(['house']);
-  offlineDb.projectsCache = [];
-  await keyValue.removeItem(CACHE);
-
-  const now = clock.now();
-  jest.spyOn(clock, 'now').mockReturnValue(now + 14 * MINUTE);
-  expect(await sitesOf({ isAnswered: false }, memory)).toMatchObject({
-    sites: ['house'],
-    scopeSource: 'preserved_memory',
-  });
-  expect((await sitesOf({ isAnswered: false, workerId: 'ion' }, memory)).sites).toEqual([]);
-  jest.spyOn(clock, 'now').mockReturnValue(now + 16 * MINUTE);
-  expect((await sitesOf({ isAnswered: false }, memory)).sites).toEqual([]);
+test('once the office has told, nothing that the phone has stored is watched beside it', async () => {
+  offlineDb.projectsCache = [stored('house'), stored('school')];
+  await keyValue.setItem(SCOPE, '["house","school"]');
+  expect(await sitesOf({ projects: ['house'] })).toMatchObject({ sites: ['house'], localGeofencedScopeCount: 2 });
 });
 
 describe('the phone’s own list of projects', () => {
-  const scope = '@offline_geofenced_scope:ana';
-
-  test('stands in for the assignment, as far as the office has switched it on', async () => {
-    offlineDb.projectsCache = [stored('house'), stored('school'), stored('off', { geofence_enabled: 0 })];
-    expect(await sitesOf({ isAnswered: false })).toMatchObject({
-      sites: ['house', 'school'],
-      scopeSource: 'offline_db_company',
-    });
-    await keyValue.setItem(scope, JSON.stringify([' school ', 7]));
-    await keyValue.removeItem(CACHE);
-    expect(await sitesOf({ isAnswered: false })).toMatchObject({ sites: ['school'], scopeSource: 'offline_db_scoped' });
-    expect(await sitesOf({ projects: ['house'] })).toMatchObject({
-      sites: ['house', 'school'],
-      scopeSource: 'offline_db_scoped_supplement',
-      localGeofencedScopeCount: 1,
-    });
-  });
-
   test('tells why there is nothing to watch', async () => {
     offlineDb.projectsCache = [stored('house', { location_lat: null })];
     expect(await sitesOf({})).toMatchObject({
       confirmedEmptySource: 'missing_geometry',
       projectsMissingGeometryCount: 1,
     });
-    await keyValue.setItem(scope, '["gone"]');
+    await keyValue.setItem(SCOPE, '["gone"]');
     expect(await sitesOf({})).toMatchObject({ confirmedEmptySource: 'runtime_sites' });
   });
 
@@ -163,11 +131,10 @@ describe('the phone’s own list of projects', () => {
       stored('drawn', { location_geofenceType: 'polygon', location_polygon: JSON.stringify(polygon) }),
       stored('broken', { location_polygon: '[', location_wakeCircle: '{"lat":1}' }),
     ];
-    await sitesOf({});
-    const [drawn, broken] = JSON.parse((await keyValue.getItem(CACHE))!) as WorkSite[];
+    const [drawn, broken] = (await scopeOf({})).sites;
     expect(drawn).toMatchObject({ polygon, radius: 50 });
     expect(broken).toMatchObject({ radius: 300 });
-    expect(broken).not.toHaveProperty('wakeCircle');
+    expect(broken!.wakeCircle).toBeUndefined();
   });
 
   test('keeps nobody from being recorded when it cannot be read', async () => {

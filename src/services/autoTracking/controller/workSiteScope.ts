@@ -10,15 +10,7 @@ import {
 } from '../runtimeWorkSites';
 import type { AssignmentScope } from './assignmentScope';
 import type { TrackingOwner } from './owner';
-import {
-  cachedSites,
-  isLocated,
-  readGeofencedScope,
-  readStoredProjects,
-  type SiteMemory,
-  siteOfStoredProject,
-  storedProjectId,
-} from './storedSites';
+import { isLocated, readGeofencedScope, readStoredProjects, siteOfStoredProject, storedProjectId } from './storedSites';
 import type { NativeShadow, ScopeLabels } from './types';
 
 export interface WorkSiteScope extends ScopeLabels {
@@ -33,22 +25,19 @@ export interface ScopeRequest {
   nativeHealth: NativeShadow['health'];
 }
 
-const IDS = ['id', 'candidateId', 'targetProjectId'] as const;
-const idsOf = (site: WorkSite) => IDS.flatMap((name) => site[name]?.trim() || []);
-
-/** Which places are to be watched for the worker: the published ones first, then whatever else is known of his work. */
-export async function buildWorkSiteScope(request: ScopeRequest, memory: SiteMemory): Promise<WorkSiteScope> {
-  return new ScopeBuilder(request, memory).build();
+/**
+ * Which places are to be watched for the worker: the published ones, and the projects of which the office has told. What the
+ * phone has stored of those stands in for them until it has.
+ */
+export async function buildWorkSiteScope(request: ScopeRequest): Promise<WorkSiteScope> {
+  return new ScopeBuilder(request).build();
 }
 
 class ScopeBuilder {
   private readonly isLoading: boolean;
   private readonly scope: WorkSiteScope;
 
-  constructor(
-    private readonly request: ScopeRequest,
-    private readonly memory: SiteMemory,
-  ) {
+  constructor(private readonly request: ScopeRequest) {
     const { owner, assignment, nativeHealth } = request;
     this.isLoading = assignment.status === 'loading';
     this.scope = {
@@ -67,15 +56,12 @@ class ScopeBuilder {
   async build(): Promise<WorkSiteScope> {
     const { owner, assignment } = this.request;
     this.takeAssignedSites();
-    if (assignment.isConfirmedEmpty) {
-      await this.confirmEmpty();
-    } else {
-      if (!this.isCovered) await this.takeCachedSites();
-      // Nothing that the phone has stored beside it may keep the worker from being recorded.
-      if (owner.companyId) await this.takeStoredProjects(owner.companyId).catch(() => undefined);
-    }
-    if ((assignment.isConfirmedEmpty || !owner.companyId) && this.scope.sites.length > 0) this.remember();
-    this.bridgeLoading();
+    if (assignment.isConfirmedEmpty) this.confirmEmpty();
+    // Nothing that the phone has stored may keep the worker from being recorded.
+    else if (owner.companyId) await this.takeStoredProjects(owner.companyId).catch(() => undefined);
+    const { sites, scopeSource } = this.scope;
+    if (sites.length > 0) this.take(sites, scopeSource);
+    else if (this.isLoading) this.tellWhatCoreWatches();
     return this.scope;
   }
 
@@ -91,11 +77,6 @@ class ScopeBuilder {
   private take(sites: WorkSite[], scopeSource: ScopeLabels['scopeSource']): void {
     const scopeTruth = this.isLoading ? 'loading_with_local_scope' : 'hydrated_ready';
     Object.assign(this.scope, { sites, scopeSource, scopeTruth });
-  }
-
-  private remember(): void {
-    this.memory.hold(this.request.owner, this.scope.sites);
-    cachedSites.write(this.request.owner, this.scope.sites);
   }
 
   private takeAssignedSites(): void {
@@ -114,12 +95,9 @@ class ScopeBuilder {
     });
   }
 
-  private async confirmEmpty(): Promise<void> {
-    const { owner, assignment } = this.request;
-    this.memory.release();
-    await cachedSites.remove(owner);
+  private confirmEmpty(): void {
     this.markEmpty('assignment_scope');
-    const metadata = { source: 'strict_assignment_scope', assignmentScopeCount: assignment.count };
+    const metadata = { source: 'strict_assignment_scope', assignmentScopeCount: this.request.assignment.count };
     this.report('assignment_scope_confirmed_empty', metadata, 'no_worksites');
   }
 
@@ -129,14 +107,6 @@ class ScopeBuilder {
       scopeSource: 'confirmed_empty',
       confirmedEmptySource,
     });
-  }
-
-  private async takeCachedSites(): Promise<void> {
-    const { owner } = this.request;
-    const cached = await cachedSites.read(owner);
-    if (cached.length === 0) return;
-    this.take(this.merge(cached), 'cached_worksites');
-    this.memory.hold(owner, cached);
   }
 
   private async takeStoredProjects(companyId: string): Promise<void> {
@@ -152,47 +122,18 @@ class ScopeBuilder {
     this.scope.localGeofencedScopeCount = sites.length;
     this.scope.projectsMissingGeometryCount = Math.max(this.scope.projectsMissingGeometryCount, unlocated);
 
-    if (sites.length > 0) this.supplement(sites, scopedIds.length > 0);
-    else if (this.isCovered || this.isLoading) return;
+    const isToldByOffice = assignment.projects.length > 0;
+    if (sites.length > 0 && !isToldByOffice) {
+      this.take(this.merge(sites), scopedIds.length > 0 ? 'offline_db_scoped' : 'offline_db_company');
+    } else if (this.isCovered || this.isLoading) return;
     else if (unlocated > 0) this.markEmpty('missing_geometry');
     else if (scopedIds.length > 0) this.markEmpty('runtime_sites');
   }
 
-  private supplement(stored: WorkSite[], isScoped: boolean): void {
-    const present = this.scope.sites;
-    const { isCovered } = this;
-    const knownIds = new Set(present.flatMap(idsOf));
-    const added = isCovered ? stored.filter((site) => !idsOf(site).some((id) => knownIds.has(id))) : stored;
-    if (added.length === 0) {
-      if (present.length > 0) this.remember();
-      return;
-    }
-    const source = isScoped ? 'offline_db_scoped' : 'offline_db_company';
-    this.take(
-      this.merge(isCovered ? [...present, ...added] : added),
-      isCovered && isScoped ? 'offline_db_scoped_supplement' : source,
-    );
-    cachedSites.write(this.request.owner, this.scope.sites);
-  }
-
   /** While the server has not said where the worker is assigned, an empty list means that nothing is known yet. */
-  private bridgeLoading(): void {
-    const { scope, memory } = this;
-    const { owner, assignment } = this.request;
-    if (scope.sites.length > 0) {
-      this.take(scope.sites, scope.scopeSource);
-      memory.hold(owner, scope.sites);
-      return;
-    }
-    if (!this.isLoading) return;
-    const held = memory.recall(owner);
-    if (held.length > 0) {
-      this.take(held, 'preserved_memory');
-      const metadata = { source: 'memory', preservedSitesCount: held.length };
-      this.report('assignment_scope_loading_preserved_sites', metadata);
-      return;
-    }
-
+  private tellWhatCoreWatches(): void {
+    const { scope } = this;
+    const { assignment } = this.request;
     const { localGeofencedScopeCount, nativeSiteCacheCount, nativeArmedGeofenceCount } = scope;
     const isWatching = nativeSiteCacheCount > 0 || nativeArmedGeofenceCount > 0;
     if (isWatching || localGeofencedScopeCount > 0) {
