@@ -9,7 +9,7 @@ const tray = () =>
     .state()
     .shown.filter(({ content }) => String(content.data?.notificationId).startsWith('mobile-agent:'));
 
-test('what the office sends from the panel reaches the worker, at once or when the network is back', async () => {
+test('what the office sends from the panel reaches the worker, at once or with the first push on a network', async () => {
   phone.control.permissions.set('notifications', 'granted');
   await phone.signIn(ion);
   await until(() => expect(phone.office.readAgent({ workerId: ion }).hasManifest).toBe(true));
@@ -36,12 +36,15 @@ test('what the office sends from the panel reaches the worker, at once or when t
   await succeeded(1);
 
   phone.control.network.disconnect();
-  await card.getByLabel('Wake the phone by a push').click();
+  const wakesPhone = card.getByLabel('Wake the phone by a push');
+  await wakesPhone.click();
   await send('A message', 'Greșit');
   await card.getByRole('button', { name: 'Cancel' }).click();
   await send('Notice of a task', 'Zid la parter');
-  await send('Notice of a document', 'Fișa de instruire');
+  // The phone has ended the application by then, or has not: only a push is sure to start it.
   phone.control.network.connect();
+  await wakesPhone.click();
+  await send('Notice of a document', 'Fișa de instruire');
   await succeeded(3);
   expect(tray().map(({ content }) => content.title)).toEqual([
     'Mesaj nou',
