@@ -6,8 +6,11 @@ import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/sna
 import { convex } from '@/services/foundation/convex';
 import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { useOfficeAccount } from './hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from './useAttendanceDisplayTruth';
-import { useLocalAttendanceHistory } from './useLocalAttendanceHistory';
+import { type LocalAttendanceHistoryOptions, useLocalAttendanceHistory } from './useLocalAttendanceHistory';
+import { useMobileSessionBootstrap } from './useMobileSessionBootstrap';
+import { useOfficialAttendanceMirror } from './useOfficialAttendanceMirror';
 
 const current = withNativeAttendance();
 const answers: Record<string, unknown> = {};
@@ -21,12 +24,17 @@ beforeEach(() => {
   current.phone.passUntil(CAME);
 });
 
+function useTruth(scope?: LocalAttendanceHistoryOptions) {
+  const office = useOfficeAccount(useMobileSessionBootstrap(), useOfficialAttendanceMirror());
+  return useAttendanceDisplayTruth(useLocalAttendanceHistory(scope).displaySnapshot, office);
+}
+
 /** The home screen, the attendance screen and the list of hours, open at the same time. */
 function openScreens() {
   return renderHook(() => [
-    useAttendanceDisplayTruth(useLocalAttendanceHistory().displaySnapshot),
-    useAttendanceDisplayTruth(useLocalAttendanceHistory({ workerId: WORKER.workerId }).displaySnapshot),
-    useAttendanceDisplayTruth(useLocalAttendanceHistory({ fromDateKey: '2026-06-01' }).displaySnapshot),
+    useTruth(),
+    useTruth({ workerId: WORKER.workerId }),
+    useTruth({ fromDateKey: '2026-06-01' }),
   ]);
 }
 

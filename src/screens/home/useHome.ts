@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useMonthPay } from '@/hooks/hours/useMonthPay';
+import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -14,7 +15,6 @@ import { phoneTime } from '@/utils/time';
 import { deriveTomorrowSchedule } from '@/utils/workerSchedule';
 import { deriveHeroState } from './heroState';
 import { countOpenTasks, countProjectsUnderWay, greetingFor, shiftProjectName } from './homeRules';
-import { useHomeDashboard } from './useHomeDashboard';
 
 const NONE: never[] = [];
 
@@ -33,15 +33,14 @@ export function useHome() {
     recentEntryLimit: HOME_ENTRY_LIMIT,
     projectLimit: 50,
   });
-  const { dashboard, isRemembered } = useHomeDashboard(owner, server);
-  const { todayHours, todayEntry } = todayOfDashboard(dashboard, today);
-
-  const { timeEntries, localHistory } = useOfflineTimeEntries({ workerId: owner.workerId, enabled: isFocused });
-  const history = useHeldBehind(isFocused, localHistory);
-  const truth = useAttendanceDisplayTruth(history.displaySnapshot, {
+  const { timeEntries, localHistory, officialDisplay } = useOfflineTimeEntries({
+    workerId: owner.workerId,
     enabled: isFocused,
-    remembered: isRemembered && dashboard ? { todayHours, entries: dashboard.myTimeEntries } : null,
   });
+  const office = useOfficeAccount(server, officialDisplay);
+  const { account: dashboard, isRemembered } = office;
+  const history = useHeldBehind(isFocused, localHistory);
+  const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { enabled: isFocused });
 
   const localRows = history.available ? history.rows : timeEntries;
   const localEntries = history.available ? history.rows : NONE;
@@ -55,7 +54,7 @@ export function useHome() {
 
   const { schedule, myProjects: projects } = server;
   const ready = !server.isLoading && server.status === 'ok';
-  const projectName = shiftProjectName(truth.activeSession, projects, todayEntry);
+  const projectName = shiftProjectName(truth.activeSession, projects, todayOfDashboard(dashboard, today).todayEntry);
   const knownSchedule = dashboard?.schedule;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day has another tomorrow
   const tomorrow = useMemo(() => deriveTomorrowSchedule(knownSchedule), [knownSchedule, today]);

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useMonthPay } from '@/hooks/hours/useMonthPay';
+import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
@@ -9,18 +10,20 @@ import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { buildHoursRows, type HoursRow } from './hoursRows';
 
+const NONE: never[] = [];
+
 export function useHoursHistory() {
   const { workerId } = useSessionOwner();
   const todayKey = useRomaniaToday();
   const server = useMobileSessionBootstrap({ recentEntryLimit: 50, projectLimit: 50 });
   const { timeEntries, localHistory, officialDisplay } = useOfflineTimeEntries({ workerId });
-  const { activeSession } = useAttendanceDisplayTruth(localHistory.displaySnapshot, {
+  const office = useOfficeAccount(server, officialDisplay);
+  const { activeSession } = useAttendanceDisplayTruth(localHistory.displaySnapshot, office, {
     enabled: useIsScreenFocused(),
     ticks: false,
   });
 
-  // Without a network the phone's copy of them knows what the office has decided.
-  const serverEntries = server.isLoading ? officialDisplay.rows : server.myTimeEntries;
+  const serverEntries = office.account?.myTimeEntries ?? NONE;
   const localRows = localHistory.available ? localHistory.rows : timeEntries;
   const payrollDays = server.payroll?.days;
   const visit = JSON.stringify(activeSession);

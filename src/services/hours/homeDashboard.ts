@@ -31,6 +31,9 @@ export interface HomeDashboardSnapshot {
   savedAt: number;
 }
 
+/** What the office says of a worker's hours. */
+export type OfficeAccount = Omit<HomeDashboardSnapshot, 'companyId' | 'workerId'>;
+
 type Id = string | null | undefined;
 
 export function getHomeDashboardCacheKey(companyId: Id, workerId: Id): string | null {
@@ -89,15 +92,26 @@ export function signatureOfDashboard({ savedAt, ...content }: HomeDashboardSnaps
   return JSON.stringify([toRomaniaDateKey(savedAt), content]);
 }
 
+/** Where the phone has copied the official entries since then, the answer's own entries and totals are outdated. */
+export function withCopiedEntries(
+  answer: OfficeAccount | null,
+  { rows, verifiedAt }: { rows: readonly object[]; verifiedAt: number },
+): OfficeAccount | null {
+  if (verifiedAt <= (answer?.savedAt ?? 0)) return answer;
+  const { todayEntry = null, payroll = null, schedule = null, savedAt = verifiedAt } = answer ?? {};
+  const month = payroll && { ...payroll, days: [] };
+  return { myStats: {}, myTimeEntries: rows as ServerTimeEntry[], payroll: month, todayEntry, schedule, savedAt };
+}
+
 /** An answer of an earlier day knows nothing of today. */
-export function todayOfDashboard(dashboard: HomeDashboardSnapshot | null, today: string) {
+export function todayOfDashboard(dashboard: OfficeAccount | null, today: string) {
   const current = dashboard && toRomaniaDateKey(dashboard.savedAt) === today ? dashboard : null;
   return { todayHours: finiteOrNull(current?.myStats.todayHours) ?? 0, todayEntry: current?.todayEntry ?? null };
 }
 
 export interface HomeWeekInput {
   today: string;
-  dashboard: HomeDashboardSnapshot | null;
+  dashboard: OfficeAccount | null;
   /** The server has not answered since the screen came to the front. */
   isRemembered: boolean;
   localRows: readonly object[];

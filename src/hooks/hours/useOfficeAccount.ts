@@ -1,0 +1,53 @@
+import { useMemo, useState } from 'react';
+import {
+  getHomeDashboardCacheKey,
+  type HomeDashboardSnapshot,
+  type OfficeAccount,
+  readHomeDashboard,
+  withCopiedEntries,
+} from '@/services/hours/homeDashboard';
+import { officeTime } from '@/utils/time';
+import type { MobileSessionBootstrapResult } from '../useMobileSessionBootstrap';
+import type { OfficialAttendanceMirrorView } from '../useOfficialAttendanceMirror';
+import { useSessionOwner } from '../useSessionOwner';
+import { useOwnedRead } from './useOwnedRead';
+
+export interface OfficeAccountView {
+  /** Null while the phone has never heard any. */
+  account: OfficeAccount | null;
+  /** The server has not answered since the screen came to the front. */
+  isRemembered: boolean;
+}
+
+/**
+ * What the office says of the worker's hours, for every screen that tells any: its answer, and while there is none
+ * whichever is the later of the last one and the phone's copy of the official entries.
+ */
+export function useOfficeAccount(
+  {
+    myStats,
+    todayEntry = null,
+    myTimeEntries,
+    payroll = null,
+    schedule = null,
+    bootstrap,
+  }: MobileSessionBootstrapResult,
+  { rows, verifiedAt }: OfficialAttendanceMirrorView,
+): OfficeAccountView {
+  const { companyId, workerId } = useSessionOwner();
+  const generatedAt = bootstrap?.generatedAt;
+  const answer = useMemo<HomeDashboardSnapshot | null>(() => {
+    if (!companyId || !workerId || !myStats) return null;
+    const savedAt = generatedAt ?? officeTime.now();
+    return { companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, savedAt };
+  }, [companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, generatedAt]);
+
+  const stored = useOwnedRead(getHomeDashboardCacheKey(companyId, workerId), () =>
+    readHomeDashboard(companyId, workerId),
+  );
+  const [latest, setLatest] = useState(answer);
+  if (answer && answer !== latest) setLatest(answer);
+  const last = latest ?? stored;
+  const remembered = useMemo(() => withCopiedEntries(last, { rows, verifiedAt }), [last, rows, verifiedAt]);
+  return { account: answer ?? remembered, isRemembered: !answer && remembered !== null };
+}

@@ -1,0 +1,118 @@
+import { renderHook, waitFor } from '@testing-library/react-native';
+import { clock } from '#platform/clock';
+import type { WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
+import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
+import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
+import { useHome } from '@/screens/home/useHome';
+import { sessionStoreStarted } from '@/services/attendanceCore/testing';
+import { convex } from '@/services/foundation/convex';
+import { keepHomeDashboard } from '@/services/hours/homeDashboard';
+import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
+import { phoneRow, serverEntry } from '@/services/hours/testing';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { captureSession } from '@/store/signedIn';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { workedHours } from '@/utils/workedHours';
+import { useHoursHistory } from './useHoursHistory';
+
+jest.mock('expo-router', () => ({ useIsFocused: () => true, router: { push: jest.fn() } }));
+jest.mock('@/database/findLedger', () => ({
+  ...jest.requireActual('@/database/findLedger'),
+  findOfflineV2Store: jest.fn(),
+}));
+
+const TODAY = '2026-06-10';
+const AT_SIX = romaniaWallTimeToInstant(TODAY, 18);
+const HOUR = 3_600_000;
+const NO_FEED: WorkerCalendarFeed = {
+  entries: [],
+  payroll: [],
+  complete: false,
+  loading: true,
+  loadingMore: false,
+  error: null,
+  loadMore: () => undefined,
+  retry: () => undefined,
+};
+
+let now: number;
+const ledger = {
+  listAttendanceHistory: jest.fn(),
+  getLatestAttendanceHistoryEntry: async () => null,
+  getOpenEntryForWorker: jest.fn(),
+};
+
+beforeAll(sessionStoreStarted);
+afterAll(() => offlineV2SqliteClient.destroy());
+beforeEach(() => {
+  now = AT_SIX;
+  jest.spyOn(clock, 'now').mockImplementation(() => now);
+  jest.spyOn(convex, 'watchQuery').mockImplementation(() => ({
+    localQueryResult: () => undefined,
+    onUpdate: () => () => undefined,
+  }));
+  jest.mocked(findOfflineV2Store).mockReturnValue(ledger as never);
+  ledger.getOpenEntryForWorker.mockResolvedValue(null);
+  signInAs(BOGDAN);
+});
+afterEach(() => jest.restoreAllMocks());
+
+/** The phone copies the entries of today as the office has them now. */
+async function copyOfficialEntries(entries: ReturnType<typeof serverEntry>[]): Promise<void> {
+  const { companyId, workerId } = BOGDAN;
+  const page = { protocolVersion: 2, companyId, workerId, scope: 'b'.repeat(64), h0: 1, upper: 1 };
+  const rows = entries.map((entry) => ({
+    kind: 'row',
+    entryId: entry._id,
+    revision: 1,
+    fingerprint: 'c'.repeat(64),
+    entry,
+  }));
+  await pullOfficialAttendanceChanges({
+    db: (await openOfflineV2Database())!,
+    scope: { companyId, workerId },
+    isCurrent: () => true,
+    queryPage: async (checkpoint) =>
+      checkpoint
+        ? { ...page, rows, nextCheckpoint: 'end', phase: 'idle', complete: true }
+        : { ...page, rows: [], nextCheckpoint: 'start', phase: 'history', complete: false },
+  });
+}
+
+function openScreens() {
+  return renderHook(() => ({
+    home: useHome(),
+    hours: useHoursHistory(),
+    calendar: useCalendarMonth(monthOfDay(TODAY), NO_FEED),
+  }));
+}
+
+test('without a network every screen tells the hours that are left after the office has deducted a break', async () => {
+  const day = serverEntry(TODAY, 7, 9, { operationalState: 'closed' });
+  const answer = {
+    status: 'ok',
+    generatedAt: AT_SIX - HOUR,
+    dashboardStats: { todayHours: 9, weekHours: 9, weekDailyHours: [{ date: TODAY, hours: 9 }] },
+    recentEntries: { rows: [day] },
+    payroll: { days: [{ dayKey: TODAY, workedMinutes: 540 }] },
+  } as unknown as MobileSessionBootstrap;
+  await keepHomeDashboard(answer, captureSession());
+  await copyOfficialEntries([{ ...day, breakMinutes: 30, hoursWorked: 8.5 }]);
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 9)], nextCursor: null });
+
+  const { result, unmount } = openScreens();
+  const told = () => {
+    const { home, hours, calendar } = result.current;
+    return {
+      home: home.hero.value,
+      week: home.weekStats.totalHours,
+      hours: hours.rows.map(({ entry }) => entry && workedHours(entry)),
+      calendar: calendar.calendar.days.find(({ dayKey }) => dayKey === TODAY)?.countedHours,
+    };
+  };
+  await waitFor(() => expect(told()).toEqual({ home: '8h 30m', week: 8.5, hours: [8.5], calendar: 8.5 }));
+  unmount();
+});
