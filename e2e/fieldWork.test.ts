@@ -83,7 +83,8 @@ test('a task is done, sent back, redone and accepted, and the office has each st
   await press('Fă o poză');
   await phone.page.getByLabel('Poză trimisă').waitFor();
   await press('Trimite spre verificare');
-  await sees('Raport trimis');
+  await sees('Raport salvat pe telefon');
+  await until(() => expect(atOffice(taskId).completionState).toBe('submitted'));
   expect(ticksAtOffice()).toEqual([true, false]);
   await review('Acceptă', 'Acceptă lucrarea');
 

@@ -1,4 +1,4 @@
-import type { MobileAgentCommandState, MobileAgentOutboxState } from './types';
+import type { MobileAgentCommandState, MobileAgentOutboxState, PendingTaskTransition } from './types';
 
 const WAITING: readonly (MobileAgentCommandState & MobileAgentOutboxState)[] = ['pending', 'retry_waiting'];
 const ACTIVE: typeof WAITING = [...WAITING, 'processing'];
@@ -24,3 +24,13 @@ export const COMMAND_STATES = {
     'ignored_wrong_session',
   ] as readonly MobileAgentCommandState[],
 };
+
+/** What a worker has ticked on a task's list. */
+export const STEPS_EVENT = 'steps_submitted_v1';
+
+/**
+ * One change of a task waits for the server at a time. Only behind his ticks another may wait: a report is not held back
+ * until a network comes. Further ticks are, for their list is made by the server's answer to the earlier ones.
+ */
+export const mayWaitBehind = (earlier: Pick<PendingTaskTransition, 'eventType'>, eventType?: unknown) =>
+  earlier.eventType === STEPS_EVENT && eventType !== STEPS_EVENT;

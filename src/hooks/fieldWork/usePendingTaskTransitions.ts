@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import { mayWaitBehind } from '@/database/mobileAgentV1/states';
 import { transitionToShow } from '@/services/fieldWork/pendingTransitions';
 import {
   listMobileAgentPendingTaskTransitions,
@@ -61,7 +62,8 @@ export function usePendingTaskTransitions(taskIds: readonly string[], enabled = 
     },
     progressForTask: (taskId: string) => value?.progress?.find((entry) => entry.taskId === taskId),
     forTask: (taskId: string) => transitionToShow(rows, taskId),
-    /** What is not known to be free is not offered. */
-    blocked: (taskId: string) => !value || rows.some((row) => row.taskId === taskId),
+    /** Whether a change of this kind has to wait. What is not known to be free is not offered. */
+    blocked: (taskId: string, eventType?: string) =>
+      !value || rows.some((row) => row.taskId === taskId && !mayWaitBehind(row, eventType)),
   };
 }

@@ -1,19 +1,28 @@
-import type { TaskSteps } from '@/services/fieldWork/tasks/taskSteps';
+import type { TaskStepItem, TaskStepsView } from '@/services/fieldWork/tasks/taskSteps';
 import { useEntered } from '../useEntered';
 
 export type StepTicks = ReturnType<typeof useStepTicks>;
 
-/** The worker's ticks, for as long as the list is the one that they were made on. */
-export function useStepTicks(taskId: string | null, steps: TaskSteps | null) {
-  const saved = (steps?.items ?? []).flatMap(({ id, checked }) => (checked ? [id] : [])).sort();
-  const { templateVersion, taskRevision, baseSubmissionId } = steps?.binding ?? {};
-  const list = JSON.stringify([saved, templateVersion, taskRevision, baseSubmissionId]);
-  const [own, setOwn] = useEntered<{ list: string; ids: string[] } | null>('task_ticks', taskId, null);
-  const ids = own?.list === list ? own.ids : saved;
+const NONE: Readonly<Record<string, boolean>> = {};
+
+/** The office may change a list, and give a step's place to another. */
+const stepOf = ({ id, text }: TaskStepItem) => JSON.stringify([id, text]);
+
+/** What the worker has ticked and unticked, until it is stored to be sent: also on a list that has changed since. */
+export function useStepTicks(taskId: string | null, { steps, refused }: TaskStepsView) {
+  const [own, setOwn] = useEntered('task_steps', taskId, NONE);
+  const items = steps?.items ?? [];
+  const refusedTicks = (refused?.items ?? []).flatMap((item) => (item.checked ? [stepOf(item)] : []));
+  const wasTicked = (item: TaskStepItem) => item.checked || refusedTicks.includes(stepOf(item));
+  const isTicked = (item: TaskStepItem) => own[stepOf(item)] ?? wasTicked(item);
   return {
-    ids,
-    isDirty: JSON.stringify(ids) !== JSON.stringify(saved),
-    toggle: (id: string) =>
-      setOwn({ list, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id].sort() }),
+    ids: items.filter(isTicked).map(({ id }) => id),
+    isDirty: items.some((item) => isTicked(item) !== item.checked),
+    toggle(item: TaskStepItem): void {
+      const { [stepOf(item)]: _, ...others } = own;
+      setOwn(isTicked(item) === wasTicked(item) ? { ...others, [stepOf(item)]: !isTicked(item) } : others);
+    },
+    /** They are stored. */
+    clear: () => setOwn(NONE),
   };
 }

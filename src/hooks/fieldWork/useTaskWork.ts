@@ -1,15 +1,12 @@
 import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
-import { STEPS_EVENT } from '@/services/fieldWork/pendingTransitions';
-import { hasLastChangeArrived } from '@/services/fieldWork/tasks/taskChanges';
+import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
-import { isCompleteOwner } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
-import { useWorkerSession } from '../useWorkerSession';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
@@ -52,7 +49,6 @@ export type TaskWork = ReturnType<typeof useTaskWork>;
 
 /** What both screens of a task hold. Without a task it does nothing. Its screen is made anew for each task and worker. */
 export function useTaskWork(taskId: string | null) {
-  const { session } = useWorkerSession();
   const enabled = taskId !== null;
   const transitions = usePendingTaskTransitions(enabled ? [taskId] : [], enabled);
   const blocked = enabled && transitions.blocked(taskId);
@@ -68,8 +64,18 @@ export function useTaskWork(taskId: string | null) {
     [hasContext],
   );
   const [note, setNote] = useEntered('task_note', taskId, '');
-  const steps = useTaskSteps({ taskId, context, blocked, onRefreshContext });
-  const ticks = useStepTicks(taskId, steps.context.steps);
+  const steps = useTaskSteps({
+    taskId,
+    context,
+    blocked: enabled && transitions.blocked(taskId, STEPS_EVENT),
+    onRefreshContext,
+  });
+  const ticks = useStepTicks(taskId, steps.view);
+  async function saveSteps(): Promise<boolean> {
+    const isStored = await steps.save(ticks.ids);
+    if (isStored) ticks.clear();
+    return isStored;
+  }
   const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null));
   const photos = useLucrarePhotos(taskId);
   const { loaded, error, check: onCheck } = transitions;
@@ -85,14 +91,14 @@ export function useTaskWork(taskId: string | null) {
       stepsState: steps.view,
       stepsError: steps.error,
       ticks,
-      onSaveSteps: steps.save,
+      onSaveSteps: saveSteps,
       onCheckSteps: steps.check,
     },
     steps: {
       items: (steps.context.steps?.items ?? []).map((item) => ({ ...item, checked: ticks.ids.includes(item.id) })),
-      hasUnsavedTicks: ticks.isDirty,
-      handIn: async () =>
-        !!taskId && isCompleteOwner(session) && (await steps.save(ticks.ids)) && hasLastChangeArrived(session, taskId),
+      hasUnsavedTicks: steps.view.editable && ticks.isDirty,
+      areRefused: steps.view.phase === 'attention',
+      save: saveSteps,
     },
     refreshContext: onRefreshContext,
     hours,

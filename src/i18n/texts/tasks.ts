@@ -48,6 +48,7 @@ export const taskTexts = {
   'Pornire salvată pe telefon': 'Start saved on the phone',
   'Nu avem conexiune acum. Acțiunea va fi trimisă automat când telefonul revine online.':
     'There is no connection now. The action will be sent automatically when the phone is back online.',
+  'Se trimite automat, după pașii bifați.': 'It is sent automatically, after the steps you have ticked.',
   'Nu am putut salva pornirea nici pe telefon. Încearcă din nou.':
     'We could not save the start on the phone either. Try again.',
   'Nu am putut porni lucrarea.': 'We could not start the task.',
@@ -70,12 +71,6 @@ export const taskTexts = {
   'Pași obligatorii nebifați': 'Required steps not ticked',
   'După trimitere nu mai pot fi bifați.': 'They cannot be ticked once the report is sent.',
   'Înapoi la pași': 'Back to the steps',
-  'Bifele sunt pe drum': 'Your ticks are on their way',
-  'Bifele tale sunt salvate, dar încă nu au ajuns la firmă. Așteaptă puțin, apoi trimite raportul din nou.':
-    'Your ticks are saved, but have not reached the company yet. Wait a little, then send the report again.',
-  'Bifele noi nu pot pleca odată cu raportul. Trimite-l când ai internet, sau acum, fără ele.':
-    'The new ticks cannot go with the report. Send it when you have internet, or now, without them.',
-  'Trimite fără ele': 'Send without them',
   'Trimite așa': 'Send as it is',
   bifat: 'ticked',
   nebifat: 'not ticked',

@@ -104,7 +104,16 @@ beforeEach(async () => {
     snapshots().filter(({ subject }) => subject.subjectType === (asked?.subjectType ?? subject.subjectType)),
   );
   agent.listMobileAgentRelease1FieldActions.mockResolvedValue([]);
-  agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({ complete: true, rows: transitions }));
+  agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({
+    complete: true,
+    rows: transitions,
+    progress: snapshots().map(({ subject, serverRevision }) => ({
+      taskId: subject.subjectId,
+      serverRevision,
+      workerState: null,
+      workerStateUpdatedAt: null,
+    })),
+  }));
   agent.readMobileAgentTaskSteps.mockResolvedValue({ snapshot: null, action: null });
   agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'disabled' });
   agent.getMobileAgentRelease1VerifiedEvidence.mockResolvedValue({
@@ -365,21 +374,54 @@ test('what has to be done again is there when the review is opened again, until 
   expect(screen.getByLabelText('Ce trebuie refăcut?')).toHaveProp('value', '');
 });
 
-test('what he wrote about a task that is given to somebody else can still go to the office', async () => {
+test.each(['given to somebody else'])(
+  'what he wrote about a task that is %s can still go to the office',
+  async (end) => {
+    await showDetail('task', 'zid');
+    await type('Observație sau blocaj', 'Lipsește cimentul');
+    subjects = end === 'cancelled' ? [['task', 'zid', { status: 'cancelled' }]] : [];
+    commit();
+    await sees('Ce ai scris aici nu a ajuns la birou.');
+    await sees('Lipsește cimentul');
+    await press('Scrie-i biroului');
+    await waitFor(() =>
+      expect(router.push).toHaveBeenCalledWith({ pathname: '/conversatie', params: { view: 'office' } }),
+    );
+    const conversationKey = threadConversationKey(OFFICE_THREAD_ID);
+    const { text } = await conversationDraftService.load({ ...BOGDAN, conversationKey });
+    expect(text).toBe('Lipsește cimentul');
+    expect(screen.queryByText('Lipsește cimentul')).toBeNull();
+  },
+);
+
+test('half ticked, the application ended, the list changed: his ticks are there, and go before his report', async () => {
+  const list = (templateVersion: string, ...texts: string[]) => ({
+    name: 'Pași',
+    items: texts.map((text, at) => ({ id: `${at}`, text, checked: false, required: true })),
+    binding: { version: 1, templateId: 't', templateVersion, taskRevision: '1', baseSubmissionId: null },
+  });
+  const keep = (taskSteps: object) => {
+    subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress', taskSteps }]];
+  };
+  agent.readMobileAgentTaskSteps.mockImplementation(async () => ({ snapshot: snapshots()[0]!, action: null }));
+  jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('no_internet'));
+  const box = (name: RegExp) => screen.findByRole('checkbox', { name }, PATIENCE);
+  keep(list('1', 'Unu', 'Doi', 'Trei'));
   await showDetail('task', 'zid');
-  await type('Observație sau blocaj', 'Lipsește cimentul');
-  subjects = [];
-  commit();
-  await sees('Ce ai scris aici nu a ajuns la birou.');
-  await sees('Lipsește cimentul');
-  await press('Scrie-i biroului');
-  await waitFor(() =>
-    expect(router.push).toHaveBeenCalledWith({ pathname: '/conversatie', params: { view: 'office' } }),
-  );
-  const conversationKey = threadConversationKey(OFFICE_THREAD_ID);
-  const { text } = await conversationDraftService.load({ ...BOGDAN, conversationKey });
-  expect(text).toBe('Lipsește cimentul');
-  expect(screen.queryByText('Lipsește cimentul')).toBeNull();
+  for (const name of [/Unu/, /Trei/]) fireEvent.press(await box(name));
+  await act(async () => screen.unmount());
+
+  keep(list('2', 'Unu', 'Doi', 'Altul'));
+  await showDetail('task', 'zid');
+  await waitFor(async () => expect(await box(/Unu/)).toBeChecked(), PATIENCE);
+  expect(await box(/Altul/)).not.toBeChecked();
+  jest.spyOn(alertService, 'show').mockResolvedValueOnce(1);
+  await press('Trimit spre verificare');
+  await waitFor(() => expect(recorded()).toHaveLength(2), PATIENCE);
+  expect(recorded()).toMatchObject([
+    { payload: { checkedItemIds: ['0'], binding: { templateVersion: '2' } } },
+    { payload: { eventType: 'completion_submitted' } },
+  ]);
 });
 
 test('the back key waits until the problem is written, and a report that could not be cleared is recorded under one identity', async () => {

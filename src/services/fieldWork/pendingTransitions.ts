@@ -1,11 +1,12 @@
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import { mayWaitBehind, STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 
-export const STEPS_EVENT = 'steps_submitted_v1';
-
-/** What has stopped comes first, then what is still on its way. */
+/** What waits behind ticks is told of before them. What has stopped comes first, then what is still on its way. */
 export function transitionToShow(rows: readonly PendingTaskTransition[], taskId: string) {
-  const own = rows.filter((row) => row.taskId === taskId);
+  const ofTask = rows.filter((row) => row.taskId === taskId);
+  const behind = ofTask.filter((row) => !mayWaitBehind(row));
+  const own = behind.length > 0 ? behind : ofTask;
   return own.find(({ state }) => state === 'dead_letter') ?? own.find(({ state }) => state !== 'done') ?? own[0];
 }
 

@@ -17,7 +17,13 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
       <CopyText style={type.small}>
         Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
       </CopyText>
-      <LucrareHoursField hours={hours.day} onChangeText={hours.type} projectName={projectName} value={hours.text} />
+      <LucrareHoursField
+        hours={hours.day}
+        isDisabled={isBusy}
+        onChangeText={hours.type}
+        projectName={projectName}
+        value={hours.text}
+      />
       <LucrarePhotoStrip
         disabled={isBusy}
         error={photos.error}
@@ -27,6 +33,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         required={sheet.requiresPhoto}
       />
       <TextField
+        isDisabled={isBusy}
         label={copy('Observații (opțional)')}
         maxLength={500}
         multiline

@@ -56,7 +56,9 @@ function TaskSheet(props: TaskSheetProps) {
             reviewedAt={finiteOrNull(task.completionReviewedAt)}
           />
         )}
-        {!isClosedTaskStatus(status) && <LucrareBeforeWork locale={locale} {...sheet.beforeWork} />}
+        {!isClosedTaskStatus(status) && (
+          <LucrareBeforeWork isDisabled={sheet.isBusy} locale={locale} {...sheet.beforeWork} />
+        )}
         <TaskPendingStatus {...sheet.pendingStatus} />
         {canStart(status) && !blocked && (
           <ActionButton icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />

@@ -18,6 +18,7 @@ export interface TaskSheetProps {
   onTaskUpdated?(): void;
 }
 
+const BEHIND_STEPS = 'Se trimite automat, după pașii bifați.';
 const START = {
   noSession: { title: 'Sesiune expirată', message: 'Autentifică-te din nou pentru a porni lucrarea.' },
   canonical: { title: 'Lucrare pornită', message: 'Lucrarea este acum în lucru.' },
@@ -25,6 +26,7 @@ const START = {
     title: 'Pornire salvată pe telefon',
     message: 'Nu avem conexiune acum. Acțiunea va fi trimisă automat când telefonul revine online.',
   },
+  behind_steps: { title: 'Pornire salvată pe telefon', message: BEHIND_STEPS },
   notSaved: { title: 'Fără conexiune', message: 'Nu am putut salva pornirea nici pe telefon. Încearcă din nou.' },
   failed: { title: 'Eroare', message: 'Nu am putut porni lucrarea.' },
 };
@@ -38,6 +40,7 @@ const REPORT: typeof START = {
     title: 'Raport salvat pe telefon',
     message: 'Nu avem conexiune acum. Notele și orele vor fi trimise automat când telefonul revine online.',
   },
+  behind_steps: { title: 'Raport salvat pe telefon', message: BEHIND_STEPS },
   notSaved: { title: 'Fără conexiune', message: 'Nu am putut salva raportul nici pe telefon. Încearcă din nou.' },
   failed: { title: 'Eroare', message: 'Nu am putut trimite raportul lucrării.' },
 };

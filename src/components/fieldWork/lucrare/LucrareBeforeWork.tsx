@@ -25,14 +25,16 @@ interface LucrareBeforeWorkProps {
   ticks: StepTicks;
   stepsError?: string | null;
   onCheckSteps?(): void;
+  /** While the task's report is handed in. */
+  isDisabled?: boolean;
 }
 
 export function LucrareBeforeWork(props: LucrareBeforeWorkProps) {
-  const { context, locale, onSaveSteps, stepsState, ticks, stepsError, onCheckSteps } = props;
+  const { context, locale, onSaveSteps, stepsState, ticks, stepsError, onCheckSteps, isDisabled } = props;
   const { copy } = useMobileCopy();
   const { waitsFor, ssm, steps } = context;
   const saving = useOneAtATime();
-  const canEdit = !!onSaveSteps && (stepsState?.editable ?? true);
+  const canEdit = !!onSaveSteps && !isDisabled && (stepsState?.editable ?? true);
   const status = stepsStatusLine(stepsState, stepsError, canEdit && ticks.isDirty);
   if (!lucrareHasBeforeWork(context) && !status) return null;
 
@@ -67,7 +69,7 @@ export function LucrareBeforeWork(props: LucrareBeforeWorkProps) {
               item={item}
               isTicked={ticks.ids.includes(item.id)}
               isDisabled={!canEdit || saving.isBusy}
-              onToggle={onSaveSteps && (() => ticks.toggle(item.id))}
+              onToggle={onSaveSteps && (() => ticks.toggle(item))}
             />
           ))}
         </View>

@@ -12,10 +12,11 @@ interface LucrareHoursFieldProps {
   hours: TaskHours | null;
   projectName: string | null;
   value: string;
+  isDisabled: boolean;
   onChangeText(text: string): void;
 }
 
-export function LucrareHoursField({ hours, projectName, value, onChangeText }: LucrareHoursFieldProps) {
+export function LucrareHoursField({ hours, projectName, value, isDisabled, onChangeText }: LucrareHoursFieldProps) {
   const { copy } = useMobileCopy();
   return (
     <View style={fieldLayout.group}>
@@ -25,6 +26,7 @@ export function LucrareHoursField({ hours, projectName, value, onChangeText }: L
       <View style={styles.row}>
         <View style={layout.grow}>
           <TextField
+            isDisabled={isDisabled}
             keyboardType={hours ? 'numbers-and-punctuation' : 'decimal-pad'}
             label={copy(hours ? 'Ore la lucrarea asta' : 'Ore lucrate (opțional)')}
             maxLength={5}

@@ -27,7 +27,7 @@ export function LucrarePhotoStrip({ photos, required, disabled, error, onTake, o
       {photos.length > 0 && (
         <View style={fieldLayout.pair}>
           {photos.map((photo) => (
-            <Tile key={photo.uri} photo={photo} onRetry={() => onRetry(photo.uri)} />
+            <Tile key={photo.uri} disabled={disabled} photo={photo} onRetry={() => onRetry(photo.uri)} />
           ))}
         </View>
       )}
@@ -49,7 +49,15 @@ export function LucrarePhotoStrip({ photos, required, disabled, error, onTake, o
   );
 }
 
-function Tile({ photo: { uri, state }, onRetry }: { photo: LucrarePhoto; onRetry(): void }) {
+function Tile({
+  photo: { uri, state },
+  disabled,
+  onRetry,
+}: {
+  photo: LucrarePhoto;
+  disabled: boolean;
+  onRetry(): void;
+}) {
   const { copy } = useMobileCopy();
   const address = useFileAddress(uri);
   const hasFailed = state === 'failed';
@@ -57,7 +65,7 @@ function Tile({ photo: { uri, state }, onRetry }: { photo: LucrarePhoto; onRetry
     <Pressable
       accessibilityRole={hasFailed ? 'button' : 'image'}
       accessibilityLabel={copy(SPOKEN[state])}
-      disabled={!hasFailed}
+      disabled={disabled || !hasFailed}
       onPress={onRetry}
       style={styles.tile}
     >

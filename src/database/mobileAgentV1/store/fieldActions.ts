@@ -2,6 +2,7 @@ import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { type OfficeMoment, officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows } from '../../sql';
+import { mayWaitBehind } from '../states';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
   ClaimRequest,
@@ -37,6 +38,15 @@ const MOST_ACTIVE = 2000;
 const MOST_LISTED = 2000;
 const NEWEST_FIRST = 'created_at DESC, rowid DESC';
 
+const SAME_TASK = ['company_id', 'worker_id', 'device_id', 'subject_type', 'subject_id']
+  .map((name) => `steps.${name} = field_action_outbox_v1.${name}`)
+  .join(' AND ');
+
+/** Ticks that the server has failed on hold nothing back: the report behind them would wait for hours. */
+const IS_BEHIND_STEPS_BEING_SENT = `${IS_TASK_ACTION} AND EXISTS (
+  SELECT 1 FROM field_action_outbox_v1 steps INDEXED BY idx_field_action_ready
+  WHERE ${SAME_TASK} AND state = 'processing' AND ${IS_STEP_SUBMISSION} AND steps.rowid < field_action_outbox_v1.rowid)`;
+
 const FIELD_ACTIONS: Outbox<FieldAction> = {
   table: 'field_action_outbox_v1',
   noun: 'field action',
@@ -47,6 +57,7 @@ const FIELD_ACTIONS: Outbox<FieldAction> = {
   givesUp: true,
   hasDisposition: true,
   claimTakesOverGeneration: true,
+  isHeldBack: IS_BEHIND_STEPS_BEING_SENT,
   labels: { claim: 'claim_field_actions', done: 'apply_field_action_receipt', fail: 'mark_field_action_failed' },
   toItem: mapFieldAction,
 };
@@ -83,7 +94,10 @@ export async function enqueueFieldAction(
       createdAt: occurredAt,
       collision: `field action identity collision: ${operationId}`,
       async admit() {
-        if (isGuarded) await assertNoPendingTaskTransition(db, scope, subject.subjectId);
+        if (isGuarded) {
+          const { eventType } = request.payload;
+          await assertNoPendingTaskTransition(db, scope, subject.subjectId, (row) => mayWaitBehind(row, eventType));
+        }
         const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
         demand(active < MOST_ACTIVE, 'field action outbox active limit reached');
       },

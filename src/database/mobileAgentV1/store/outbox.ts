@@ -25,6 +25,8 @@ export interface Outbox<Item> extends LeasedTable {
   /** Whether a dead letter says why it is one. */
   hasDisposition: boolean;
   claimTakesOverGeneration: boolean;
+  /** Of a row that no claim takes yet, though it is due. */
+  isHeldBack?: string;
   labels: { claim: string; done: string; fail: string };
   toItem(row: Columns): Item;
 }
@@ -114,7 +116,7 @@ export async function enqueueOnce<Item>(db: SqliteConnection, outbox: Outbox<Ite
 /** The ids of the rows that a claim would take, oldest first. */
 export async function listClaimable(
   db: SqliteConnection,
-  { table, idColumn, readyIndex }: AnyOutbox,
+  { table, idColumn, readyIndex, isHeldBack = 'FALSE' }: AnyOutbox,
   scope: MobileAgentScope,
   now: number,
   limit: number,
@@ -122,7 +124,7 @@ export async function listClaimable(
   const owner = ownerColumns(scope);
   const rows = await db.all<{ id: string }>(
     `SELECT ${idColumn} AS id FROM ${table} INDEXED BY ${readyIndex}
-      WHERE ${allEqual(owner)} AND ${IS_CLAIMABLE} ORDER BY created_at, rowid LIMIT ?`,
+      WHERE ${allEqual(owner)} AND ${IS_CLAIMABLE} AND NOT (${isHeldBack}) ORDER BY created_at, rowid LIMIT ?`,
     [...Object.values(owner), now, now, now, limit],
   );
   return rows.map(({ id }) => id);

@@ -89,6 +89,28 @@ test('of several guarded changes at once the first passes, and a read behind the
   ]);
 });
 
+test('a report may wait behind ticks, and does not overtake them; further ticks may not', async () => {
+  const { store } = await openTestStore();
+  const payload = { eventType: 'completion_submitted' };
+  const guarded = (id: string, changes: object) =>
+    store.enqueueFieldAction(fieldAction(id, { guardPendingTask: true, ...changes }));
+  const claimed = async (now: number) =>
+    (await store.claimFieldActions({ scope: ME, owner, now })).map(({ operationId }) => operationId);
+  const minutes = (count: number) => NOW + count * 60_000;
+  await guarded('ticks', { payload: STEPS });
+  await expect(guarded('more ticks', { payload: STEPS })).rejects.toThrow('task_transition_pending');
+  expect(await claimed(NOW)).toEqual(['ticks']);
+  await guarded('report', { payload });
+  await expect(guarded('again', { payload })).rejects.toThrow('task_transition_pending');
+  expect(await claimed(NOW)).toEqual([]);
+
+  // The application was ended before the server answered.
+  expect([await claimed(minutes(1)), await claimed(minutes(1))]).toEqual([['ticks'], []]);
+  const failure = { operationId: 'ticks', owner, errorCode: 'failed', errorMessage: '', retryable: true };
+  await store.markFieldActionFailed({ ...failure, now: minutes(1), nextRetryAt: minutes(60) });
+  expect(await claimed(minutes(2))).toEqual(['report']);
+});
+
 test('a repeated event answers the stored one; under the guard it must be the same', async () => {
   const { store } = await openTestStore();
   const first = event({ idempotencyKey: 'key' });

@@ -2,6 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { finiteOrNull } from '@/utils/plainData';
 import { allEqual, type Columns, placeholders } from '../../sql';
+import { STEPS_EVENT } from '../states';
 import type {
   MobileAgentScope,
   PendingTaskTransition,
@@ -21,7 +22,7 @@ const LABELS_OF_CHANGES = /task|field_action|field_subject|persist_pulled_page/;
 const PAYLOAD = "IIF(json_valid(payload_json), payload_json, '{}')";
 
 export const IS_TASK_ACTION = "subject_type = 'task' AND action_type = 'task_event'";
-export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS 'steps_submitted_v1'`;
+export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS '${STEPS_EVENT}'`;
 
 /**
  * A delivered change counts until a snapshot shows a revision above the one that it was made against, a refused one
@@ -106,9 +107,14 @@ async function readProgress(
 }
 
 /** For the inside of a transaction: no other write can come between this and the insert that it guards. */
-export async function assertNoPendingTaskTransition(db: SqliteConnection, scope: MobileAgentScope, taskId: string) {
+export async function assertNoPendingTaskTransition(
+  db: SqliteConnection,
+  scope: MobileAgentScope,
+  taskId: string,
+  mayFollow: (earlier: PendingTaskTransition) => boolean = () => false,
+) {
   const { complete, rows } = await readPendingTaskTransitions(db, scope, [taskId]);
-  demand(complete && rows.length === 0, 'task_transition_pending');
+  demand(complete && rows.every(mayFollow), 'task_transition_pending');
 }
 
 export async function listPendingTaskTransitions(

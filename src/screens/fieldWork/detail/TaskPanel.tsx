@@ -26,9 +26,11 @@ interface TaskPanelProps {
 
 const { card, pair } = fieldLayout;
 
-export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
+export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
   const { hours, photos, blocked } = actions;
+  // What he adds now would be part of no report.
+  const isBusy = props.isBusy || actions.isReporting;
   const { subjectId: taskId, projectId } = task.subject;
   const status = fieldSubjectStatus(task);
   const isOpen = !isClosedTaskStatus(status);
@@ -40,10 +42,11 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
     router.push({ pathname: '/materiale', params: { open, projectId, taskId } });
   return (
     <>
-      {isOpen && <LucrareBeforeWork locale={locale} {...actions.beforeWork} />}
+      {isOpen && <LucrareBeforeWork isDisabled={isBusy} locale={locale} {...actions.beforeWork} />}
       {isAtWork && hours.day && (
         <LucrareHoursField
           hours={hours.day}
+          isDisabled={isBusy}
           onChangeText={hours.type}
           projectName={trimmedOrNull(task.payload.projectName)}
           value={hours.text}
@@ -69,7 +72,7 @@ export function TaskPanel({ task, actions, isBusy }: TaskPanelProps) {
       {step && (
         <ActionButton
           icon={step.icon}
-          isBusy={isBusy || actions.isReporting}
+          isBusy={isBusy}
           isDisabled={step.eventType === 'completion_submitted' && photos.uploading}
           label={copy(step.label)}
           onPress={() => actions.submitPrimaryTaskAction(step)}
@@ -96,6 +99,7 @@ function NotePanel({ actions, isBusy }: Omit<TaskPanelProps, 'task'>) {
       <Heading text={title} />
       <TextField
         accessibilityLabel={title}
+        isDisabled={isBusy}
         maxLength={2000}
         multiline
         onChangeText={actions.setNote}

@@ -50,8 +50,6 @@ export function useTaskActions(detail: SubjectDetail) {
   return {
     ...work,
     isReporting: reporting.isBusy,
-    // The steps that go before the report take nothing out of his hands.
-    blocked: work.blocked && !reporting.isBusy,
     requiresPhoto,
     pause: () => record('paused', 'Pauza este salvată pe telefon.'),
     block: () => record('blocked', 'Blocajul este salvat pe telefon.'),

@@ -50,6 +50,6 @@ const PHASE_LINES = {
 
 export function stepsStatusLine(view: TaskStepsView | undefined, error: string | null | undefined, isUnsaved: boolean) {
   if (error) return { text: error, icon: 'alert-circle-outline' } as const;
-  if (isUnsaved) return { text: 'Bife nesalvate', icon: 'create-outline' } as const;
+  if (isUnsaved && view?.phase !== 'changed') return { text: 'Bife nesalvate', icon: 'create-outline' } as const;
   return !view || (view.phase === 'ready' && view.steps?.binding) ? null : PHASE_LINES[view.phase];
 }

@@ -1,5 +1,3 @@
-import { phone } from '@simulator/testing/phone';
-import { until } from '@simulator/testing/until';
 import { alertService } from '@/services/feedback/alertService';
 import { mayReport } from './reportChecks';
 
@@ -7,11 +5,14 @@ const step = (text: string, checked: boolean, required = true) => ({ id: text, t
 const items = [step('Armătura e legată', true), step('Cofrajul e uns', false), step('Fă curat', false, false)];
 const form = { hours: { value: {}, isFreeField: false }, photos: { unsent: false, readyEvidenceIds: [] } };
 
-const handIn = jest.fn(async () => true);
+const save = jest.fn(async () => true);
 const tell = jest.fn();
 
 const ask = (steps: Partial<Parameters<typeof mayReport>[0]['steps']>) =>
-  mayReport({ ...form, requiresPhoto: false, steps: { items: [], hasUnsavedTicks: false, handIn, ...steps } }, tell);
+  mayReport(
+    { ...form, requiresPhoto: false, steps: { items: [], hasUnsavedTicks: false, areRefused: false, save, ...steps } },
+    tell,
+  );
 
 test('a report names the required steps that stay open, and goes only when the worker wants it so', async () => {
   for (const [button, goes] of [
@@ -23,20 +24,18 @@ test('a report names the required steps that stay open, and goes only when the w
     alertService.current()!.answer(button);
     expect(await answer).toBe(goes);
   }
-  expect(await ask({ items: [step('Armătura e legată', true)] })).toBe(true);
-  expect(handIn).not.toHaveBeenCalled();
+  const done = [step('Armătura e legată', true)];
+  expect(await ask({ items: done })).toBe(true);
+  const answer = ask({ items: done, areRefused: true });
+  expect(alertService.current()?.message).toMatch(/^• Armătura e legată\n\n/);
+  alertService.current()!.answer(0);
+  expect(await answer).toBe(false);
+  expect(save).not.toHaveBeenCalled();
 });
 
-test('what is ticked and not saved goes before the report, which waits for it or goes without it', async () => {
+test('what is ticked and not saved is stored before the report, which does not go without it', async () => {
   expect(await ask({ hasUnsavedTicks: true })).toBe(true);
-  handIn.mockResolvedValueOnce(false);
+  save.mockResolvedValueOnce(false);
   expect(await ask({ hasUnsavedTicks: true })).toBe(false);
-  expect(tell).toHaveBeenCalledWith(expect.objectContaining({ title: 'Bifele sunt pe drum' }));
-  expect(handIn).toHaveBeenCalledTimes(2);
-
-  phone.network.disconnect();
-  const answer = ask({ hasUnsavedTicks: true });
-  await until(() => expect(alertService.current()?.title).toBe('Fără internet'));
-  alertService.current()!.answer(1);
-  expect([await answer, handIn.mock.calls.length]).toEqual([true, 2]);
+  expect(tell).toHaveBeenCalledWith(expect.objectContaining({ title: 'Bife nesalvate' }));
 });

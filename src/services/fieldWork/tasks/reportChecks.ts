@@ -1,6 +1,5 @@
 import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import type { TaskStepItem } from './taskSteps';
 
 const REPORT_OBSTACLES = {
@@ -10,9 +9,9 @@ const REPORT_OBSTACLES = {
     title: 'Poza nu s-a trimis',
     message: 'O poză nu s-a trimis încă. Pornește internetul, atinge poza, apoi trimite din nou.',
   },
-  unsentTicks: {
-    title: 'Bifele sunt pe drum',
-    message: 'Bifele tale sunt salvate, dar încă nu au ajuns la firmă. Așteaptă puțin, apoi trimite raportul din nou.',
+  unsavedTicks: {
+    title: 'Bife nesalvate',
+    message: 'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.',
   },
   noPhoto: {
     title: 'Lipsește poza',
@@ -30,8 +29,10 @@ interface ReportForm {
     /** As he has ticked them. */
     items: readonly TaskStepItem[];
     hasUnsavedTicks: boolean;
-    /** Whether the office has them now. */
-    handIn(): Promise<boolean>;
+    /** The office did not take those that he has saved. */
+    areRefused: boolean;
+    /** Whether they are stored on the phone, from where they go before the report. */
+    save(): Promise<boolean>;
   };
 }
 
@@ -53,22 +54,16 @@ export async function goesWithoutPhoto(): Promise<boolean> {
 }
 
 /** A report closes the list of steps: what is open then stays so. */
-async function goesWithOpenSteps({ items }: ReportForm['steps']): Promise<boolean> {
-  const open = items.filter(({ required, checked }) => required && !checked).map(({ text }) => `• ${text}`);
+async function goesWithOpenSteps({ items, areRefused }: ReportForm['steps']): Promise<boolean> {
+  const required = items.filter((item) => item.required);
+  const open = required.filter(({ checked }) => areRefused || !checked).map(({ text }) => `• ${text}`);
   if (open.length === 0) return true;
   const message = `${open.join('\n')}\n\n${copy('După trimitere nu mai pot fi bifați.')}`;
   const buttons = ['Înapoi la pași', 'Trimite așa'];
   return (await alertService.show({ title: 'Pași obligatorii nebifați', message, buttons, destructive: true })) === 1;
 }
 
-/** Only one change of a task can wait on the phone. */
-async function goesWithoutTicks(): Promise<boolean> {
-  const message = 'Bifele noi nu pot pleca odată cu raportul. Trimite-l când ai internet, sau acum, fără ele.';
-  const buttons = ['Înapoi', 'Trimite fără ele'];
-  return (await alertService.show({ title: 'Fără internet', message, buttons, destructive: true })) === 1;
-}
-
-/** Whether the report may go, and all that he has ticked before it; tells of what stands in its way. */
+/** Whether the report may go, with all that he has ticked stored before it; tells of what stands in its way. */
 export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
   let obstacle = reportObstacle(form);
   if (obstacle === REPORT_OBSTACLES.unsentPhoto) {
@@ -78,10 +73,8 @@ export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => 
   const { steps } = form;
   if (!obstacle) {
     if (!(await goesWithOpenSteps(steps))) return false;
-    if (!steps.hasUnsavedTicks) return true;
-    if (!(await phoneIsOnline())) return goesWithoutTicks();
-    if (await steps.handIn()) return true;
+    if (!steps.hasUnsavedTicks || (await steps.save())) return true;
   }
-  tell(obstacle ?? REPORT_OBSTACLES.unsentTicks);
+  tell(obstacle ?? REPORT_OBSTACLES.unsavedTicks);
   return false;
 }

@@ -11,15 +11,18 @@ import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
+import type { OfficePayload } from '@/utils/time';
 import { fieldPaperLine, stoppedFieldPapers } from '../stoppedPapers';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
 import { reportTask, startTask } from './taskChanges';
+import { readTaskStepsSnapshot, stepsPayload } from './taskSteps';
 
 const { ion, vasile, mihai } = DEMONSTRATION.workers;
 const { aviatiei: projectId } = DEMONSTRATION.sites;
 const owner = { companyId: DEMONSTRATION.company, workerId: ion };
 const { backend, time } = withSyncEngine();
 const office = () => backend().controls;
+const FIELD_ACTIONS = 'mobileAgentControlPlane:ingestFieldActionsForSession';
 const wake = bridge.handleMobileAgentRelease1Wake;
 const atOffice = (taskId: string) =>
   office()
@@ -162,6 +165,45 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   await convex.mutation('tasks:completeTaskForSession', own);
   expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own_work');
 });
+
+test.each(['without a network', 'while nothing answers'])(
+  'ticks and the report that follows them %s arrive by themselves, in their order',
+  async (network) => {
+    const task = await newTask({ steps: ['Unu', 'Doi'] });
+    const { taskId } = task;
+    await startTask(task);
+    await settled(taskId);
+    const snapshot = await snapshotOf(taskId);
+    if (network === 'without a network') phone.network.disconnect();
+    else office().addFault({ target: FIELD_ACTIONS, fault: { do: 'drop' }, times: 1 });
+    await bridge.recordMobileAgentRelease1FieldAction({
+      actionType: 'task_event',
+      subject: snapshot.subject,
+      payload: stepsPayload(
+        readTaskStepsSnapshot(snapshot.payload.taskSteps)!,
+        ['step_2'],
+        snapshot.serverRevision,
+      ) as OfficePayload,
+      guardPendingTask: true,
+    });
+    const report = { workMinutes: 450, note: 'Gata' };
+    await expect(reportTask(task, report)).resolves.toEqual({ status: 'behind_steps' });
+    await expect(reportTask(task, report)).rejects.toThrow('task_transition_pending');
+    // Or the task would count as free as soon as the ticks have arrived.
+    expect((await bridge.listMobileAgentRelease1FieldActions()).at(-1)!.payload).toMatchObject({
+      taskBaseRevision: snapshot.serverRevision + 1,
+    });
+
+    phone.network.connect();
+    await settled(taskId);
+    expect(atOffice(taskId)).toMatchObject({
+      history: ['started', 'steps_submitted', 'completion_submitted'],
+      checklist: { items: [{ checked: false }, { checked: true }] },
+      report,
+    });
+    expect((await snapshotOf(taskId)).payload.completionState).toBe('submitted');
+  },
+);
 
 test('ticks of an older list, a missing photo and wrong types are refused', async () => {
   const { taskId } = await newTask({ requiresPhoto: true, steps: ['Unu'] });

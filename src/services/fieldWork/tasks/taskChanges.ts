@@ -1,16 +1,17 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
+import { mayWaitBehind } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
 import {
   endMobileAgentRelease1TaskEventCall,
+  getMobileAgentRelease1FieldSubject,
   handleMobileAgentRelease1Wake,
   listMobileAgentPendingTaskTransitions,
+  recordMobileAgentRelease1FieldAction,
   recordMobileAgentRelease1TaskEvent,
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { phoneTime } from '@/utils/time';
-import { sleep } from '@/utils/timeLimit';
 import { runTaskSessionMutationWithFallback } from './taskMutation';
 
 /**
@@ -18,7 +19,6 @@ import { runTaskSessionMutationWithFallback } from './taskMutation';
  * with it his report. It then counts as a lost network.
  */
 const ANSWER_LIMIT_MS = 15_000;
-const LOOK_AGAIN_MS = 1000;
 
 export interface TaskOfWorker {
   session: CapturedSession;
@@ -41,27 +41,14 @@ export async function recordTaskSeen(owner: MobileAgentWorker, taskId: string): 
   );
 }
 
-/** The revision that a new change is made on. Fails while an earlier change of the task is not settled. */
-async function readTaskBaseRevision(owner: MobileAgentWorker, taskId: string): Promise<number> {
+/** What a new change is made on. Fails while an earlier one is not settled that it may not wait behind. */
+export async function readTaskBase(owner: MobileAgentWorker, taskId: string) {
   const { complete, rows, progress } = await listMobileAgentPendingTaskTransitions({ ...owner, taskIds: [taskId] });
-  if (!complete || rows.length > 0) throw new Error('task_transition_pending');
-  return progress?.find((entry) => entry.taskId === taskId)?.serverRevision ?? 0;
-}
-
-/** Whether the office has the last change of the task, and the phone the task as it has been since. */
-export async function hasLastChangeArrived(owner: MobileAgentWorker, taskId: string): Promise<boolean> {
-  const isFree = () =>
-    readTaskBaseRevision(owner, taskId).then(
-      () => true,
-      () => false,
-    );
-  const begun = phoneTime.monotonic();
-  while (!(await isFree())) {
-    if (phoneTime.monotonic() - begun > ANSWER_LIMIT_MS) return false;
-    handleMobileAgentRelease1Wake().catch(() => undefined);
-    await sleep(LOOK_AGAIN_MS);
-  }
-  return true;
+  if (!complete || !rows.every((row) => mayWaitBehind(row))) throw new Error('task_transition_pending');
+  const serverRevision = progress?.find((entry) => entry.taskId === taskId)?.serverRevision ?? 0;
+  // The ticks that arrive before it raise the revision themselves: the task is not to count as free by them.
+  const arriving = rows.filter(({ state }) => state !== 'dead_letter').length;
+  return { taskBaseRevision: serverRevision + arriving, waitsBehindSteps: rows.length > 0 };
 }
 
 async function changeTask(
@@ -70,7 +57,19 @@ async function changeTask(
   event: { type: string; payload?: TaskReport },
 ) {
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
-  const taskBaseRevision = await readTaskBaseRevision(session, taskId);
+  const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
+  if (waitsBehindSteps) {
+    const known = await getMobileAgentRelease1FieldSubject('task', taskId);
+    const record = await recordMobileAgentRelease1FieldAction({
+      actionType: 'task_event',
+      subject: { subjectType: 'task', subjectId: taskId, projectId: known?.subject.projectId },
+      payload: dropUndefined({ eventType: event.type, ...event.payload, taskBaseRevision }),
+      expectedOwner: session,
+      guardPendingTask: true,
+    });
+    if (record.status !== 'recorded') throw new Error('task_change_not_recorded');
+    return { status: 'behind_steps' as const };
+  }
   const result = await runTaskSessionMutationWithFallback({
     recordEvent: () =>
       recordMobileAgentRelease1TaskEvent({

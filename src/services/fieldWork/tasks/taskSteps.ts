@@ -1,6 +1,6 @@
 import type { FieldAction, FieldSubjectSnapshot } from '@/database/mobileAgentV1';
+import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { isRecord } from '@/utils/plainData';
-import { STEPS_EVENT } from '../pendingTransitions';
 
 export interface TaskStepItem {
   id: string;
@@ -29,6 +29,8 @@ export interface TaskStepsView {
   steps: TaskSteps | null;
   phase: 'loading' | 'unavailable' | 'pending' | 'attention' | 'changed' | 'none' | 'received' | 'cached' | 'ready';
   editable: boolean;
+  /** The worker's ticks that the server refused because it had a newer list: the one that is shown. */
+  refused?: TaskSteps | null;
 }
 
 export interface TaskStepsSources {
@@ -105,7 +107,7 @@ export function taskStepsPresentation(sources: TaskStepsSources): TaskStepsView 
   if (action && action.state !== 'done') {
     if (action.state !== 'dead_letter') return readOnly('pending', saved);
     if (action.serverReceiptStatus !== 'rejected' || !hasChanged) return readOnly('attention', saved);
-    return { steps: current, phase: 'changed', editable: !blocked };
+    return { steps: current, phase: 'changed', editable: !blocked, refused: saved };
   }
   if (source === null) return readOnly('none');
   if (action && !hasChanged && saved) return readOnly('received', saved);

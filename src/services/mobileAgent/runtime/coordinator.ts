@@ -146,10 +146,16 @@ export class MobileAgentSyncCoordinator {
     }).then(countsOrFailure);
   }
 
-  drainFieldActions(session: MobileAgentSession): Promise<DrainCounts> {
-    return sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
-      this.transport.sendFieldActions({ session, actions }),
-    ).then(countsOrFailure);
+  /** Once more after a batch that has got through: a report that came meanwhile waits behind its task's ticks. */
+  async drainFieldActions(session: MobileAgentSession): Promise<DrainCounts> {
+    const { sent, deadLettered } = countsOrFailure(
+      await sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
+        this.transport.sendFieldActions({ session, actions }),
+      ),
+    );
+    if (sent === 0) return { sent, deadLettered };
+    const next = await this.drainFieldActions(session);
+    return { sent: sent + next.sent, deadLettered: deadLettered + next.deadLettered };
   }
 
   private claimFor(scope: MobileAgentSession) {
