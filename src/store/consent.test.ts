@@ -1,13 +1,10 @@
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
-import { ConvexClient } from 'convex/browser';
 import { keyValue } from '#platform/keyValue';
 import { secureStore } from '#platform/secureStore';
-import { webSocket } from '#platform/webSocket';
-import { convex, createBackendClient } from '@/services/foundation/convex';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { fetchWorkerNotice } from '@/services/workerSession/workerNoticeClient';
-import * as timeLimit from '@/utils/timeLimit';
+import { timers } from '@/utils/time';
 import {
   ANDREI,
   type Application,
@@ -52,15 +49,6 @@ beforeEach(() => {
   useNotice(false);
   backend().change((db) => {
     for (const { _id } of db.all('consents')) db.remove('consents', _id);
-  });
-  // The client of the application stays connected for good; a test has to end.
-  jest.spyOn(convex, 'mutation').mockImplementation(async (name, args) => {
-    const connection = new ConvexClient(backend().address, { webSocketConstructor: webSocket, logger: false });
-    try {
-      return await createBackendClient(() => connection).mutation(name, args);
-    } finally {
-      await connection.close();
-    }
   });
 });
 
@@ -183,32 +171,26 @@ describe.each([
   });
 });
 
-test('a withdrawal that the client still holds is not overtaken by an acceptance', async () => {
+test('a withdrawal that nobody answered revokes nothing that its worker accepts afterwards', async () => {
   const app = await acceptedBy(ION);
-  const send = jest.mocked(convex.mutation).getMockImplementation()!;
-  let reconnect!: () => void;
-  const reconnected = new Promise<void>((resolve) => {
-    reconnect = resolve;
-  });
-  const held: Promise<unknown>[] = [];
-  jest.mocked(convex.mutation).mockImplementation((name, args) => {
-    held.push(reconnected.then(() => send(name, args)));
-    return held.at(-1)!;
-  });
-  const limit = timeLimit.withTimeLimit;
-  const impatient = jest
-    .spyOn(timeLimit, 'withTimeLimit')
-    .mockImplementation((work, ms, code) => limit(work, held.length > 0 && ms === 10_000 ? 1 : ms, code));
+  const name = 'consent:withdrawWorkerTrackingConsent';
+  const asked = () =>
+    backend()
+      .controls.readJournal()
+      .filter((entry) => entry.name === name);
+  const before = asked().length;
+  backend().controls.addFault({ target: name, fault: { do: 'drop', lost: 'request' } });
+  const limits = jest.spyOn(timers, 'setTimeout');
   await app.session().clearTrackingConsent();
-  expect(await consentWithdrawalService.flushPending()).toBe(false);
+  const sent = consentWithdrawalService.flushPending();
+  await until(() => expect(asked()).toHaveLength(before + 1));
+  limits.mock.calls.find(([, limitMs]) => limitMs === 15_000)![0]();
+  expect(await sent).toBe(false);
 
-  await expect(app.session().setTrackingConsent(true, '1.0')).rejects.toThrow('Ai nevoie de internet');
-  impatient.mockRestore();
-  const accepting = app.session().setTrackingConsent(true, '1.0');
-  reconnect();
-  await Promise.all([accepting, ...held]);
-  await consentWithdrawalService.flushPending();
-  expect(serverConsent(ION)).toBe('accepted');
+  backend().controls.liftFault();
+  await app.session().setTrackingConsent(true, '1.0');
+  expect(await consentWithdrawalService.flushPending()).toBe(true);
+  expect([asked().length, serverConsent(ION)]).toEqual([before + 1, 'accepted']);
 });
 
 test('a choice that is still being sent does not become the choice of the next worker', async () => {

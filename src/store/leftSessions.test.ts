@@ -1,8 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { ConvexClient } from 'convex/browser';
 import { secureStore } from '#platform/secureStore';
-import { webSocket } from '#platform/webSocket';
-import { convex, createBackendClient } from '@/services/foundation/convex';
 import {
   ANDREI,
   COMPANY,
@@ -23,15 +20,6 @@ const lastSession = (workerId: string) => serverSessions(workerId).at(-1);
 
 beforeEach(() => {
   backend().change((db) => void db.patch('companies', COMPANY, { usesWorkerNotice: false }));
-  // The client of the application stays connected for good; a test has to end.
-  jest.spyOn(convex, 'mutation').mockImplementation(async (name, args) => {
-    const connection = new ConvexClient(backend().address, { webSocketConstructor: webSocket, logger: false });
-    try {
-      return await createBackendClient(() => connection).mutation(name, args);
-    } finally {
-      await connection.close();
-    }
-  });
 });
 
 test('a worker who leaves without a network is signed out at the server once there is one', async () => {

@@ -1,7 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { alertService } from '@/services/feedback/alertService';
-import { convex } from '@/services/foundation/convex';
+import { singleCalls } from '@/services/foundation/callNow';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { useAuthStore } from '@/store/authStore';
@@ -14,7 +14,7 @@ jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
 
 const MESSAGE = 'Am lucrat până seara.';
 const PATIENCE = { timeout: 10_000 };
-const mutation = jest.spyOn(convex, 'mutation');
+const mutation = jest.spyOn(singleCalls, 'mutation');
 const [onClose, onSuccess] = [jest.fn(), jest.fn()];
 const waiting = () => queue.list('dispute');
 
@@ -30,9 +30,8 @@ beforeEach(async () => {
   await queue.drain('dispute', async () => undefined);
 });
 
-test('a double press queues one dispute; without an answer it is called saved, and a late one still removes it', async () => {
-  let answer = (_: unknown) => {};
-  mutation.mockReturnValue(new Promise((answered) => (answer = answered)));
+test('a double press queues one dispute; without an answer it is called saved, and waits', async () => {
+  mutation.mockReturnValue(new Promise(() => undefined));
   await fillIn();
   const send = screen.getByText('Trimite contestația');
   act(() => {
@@ -45,9 +44,7 @@ test('a double press queues one dispute; without an answer it is called saved, a
   await screen.findByText('Salvată pe telefon', {}, PATIENCE);
   expect([onClose.mock.calls.length, onSuccess.mock.calls.length]).toEqual([0, 1]);
   expect(await waiting()).toMatchObject([{ owner: BOGDAN, payload: { message: MESSAGE } }]);
-
-  answer({ success: true });
-  await waitFor(async () => expect(await waiting()).toEqual([]), PATIENCE);
+  expect(mutation).toHaveBeenCalledTimes(1);
 });
 
 test('a dispute that the phone could not keep stays in the form, and can be sent again', async () => {
@@ -60,7 +57,7 @@ test('a dispute that the phone could not keep stays in the form, and can be sent
   await waitFor(() => expect(alertService.current()?.title).toBe('Contestația nu a fost salvată'), PATIENCE);
   await press('Trimite contestația');
   await screen.findByText('Contestație trimisă', {}, PATIENCE);
-  expect(mutation.mock.calls).toMatchObject([[expect.any(String), { message: MESSAGE }]]);
+  expect(mutation.mock.calls.map(([, dispute]) => dispute)).toMatchObject([{ message: MESSAGE }]);
 });
 
 test('what was typed is there when the form is opened again, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {

@@ -26,7 +26,6 @@ import {
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
-import { answerWithin } from '@/utils/timeLimit';
 import { useEntered } from '../useEntered';
 import { useWorkerSession } from '../useWorkerSession';
 
@@ -44,9 +43,6 @@ export interface DisputeOpening {
   onSuccess?: () => void;
   onClose: () => void;
 }
-
-/** A backend that cannot be reached never answers. */
-const CONFIRMATION_LIMIT_MS = 15_000;
 
 const ALERTS: Partial<Record<DisputeProblem, AlertRequest>> = {
   project: {
@@ -121,7 +117,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     setQueued(fields);
     setFields(initial);
     if (!isCurrent()) return;
-    const isSent = (await answerWithin(sendAtOnce(item), CONFIRMATION_LIMIT_MS)) === true;
+    const isSent = await sendAtOnce(item);
     if (!isCurrent()) return;
     setBusy(false);
     setSent(isSent);

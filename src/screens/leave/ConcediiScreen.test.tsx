@@ -3,6 +3,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { backKey } from '#platform/backKey';
 import { press, showSignedIn } from '@/components/testing';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
@@ -15,7 +16,7 @@ const PERIOD = { type: 'CO', startDate: Date.UTC(2027, 2, 1, 12), endDate: Date.
 const DAYS = { startDate: '2027-03-10', endDate: '2027-03-12' };
 let rows: object[] | Error;
 
-jest.spyOn(convex, 'mutation').mockReturnValue(new Promise(() => undefined));
+jest.spyOn(singleCalls, 'mutation').mockReturnValue(new Promise(() => undefined));
 jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
   onUpdate: () => () => undefined,
   localQueryResult() {
@@ -52,7 +53,7 @@ test('a request that the backend does not answer waits on the phone, holds nobod
 
 test('a request that the server refuses is not said to be on its way', async () => {
   const refusal = Object.assign(new Error('refused'), { data: { code: 'absence_overlap' } });
-  jest.mocked(convex.mutation).mockRejectedValueOnce(refusal);
+  jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal);
   await showSignedIn(<ConcediiScreen />);
   await press('Trimite cererea');
   await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');

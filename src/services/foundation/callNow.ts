@@ -1,64 +1,22 @@
-import { ConvexHttpClient } from 'convex/browser';
-import { makeFunctionReference } from 'convex/server';
-import { http } from '#platform/http';
-import { resolveConvexUrl } from '@/config/convexRuntime';
 import type { CapturedSession } from '@/store/signedIn';
-import { attempt } from '@/utils/attempt';
-import { withTimeLimit } from '@/utils/timeLimit';
 import { withTokenOf } from './callAs';
-import { networkLoss } from './callFailure';
 import type { BackendArguments } from './convex';
-import { phoneIsOnline } from './phoneOnline';
-import { ANSWER_LIMIT_MS, backendIsSilent } from './silence';
+import { sendNow, singleCalls } from './singleCall';
 
-/** By this the client library tells a function that failed from a server that did. */
-const FUNCTION_FAILED = 560;
-
-type SingleCall = <Answer>(name: string, args: BackendArguments, signal: AbortSignal) => Promise<Answer>;
-
-/** The live connection would keep a call, and send it whenever it is back. A request of its own ends with its signal. */
-function requestClient(signal: AbortSignal): ConvexHttpClient {
-  return new ConvexHttpClient(resolveConvexUrl().convexUrl, {
-    logger: false,
-    async fetch(url, { headers, body } = {}) {
-      const asked = { url: String(url), headers: headers as Record<string, string>, body: body as string, signal };
-      const { ok, status, text } = await http.request({ method: 'POST', ...asked });
-      const json: unknown = attempt(() => JSON.parse(text));
-      // A hotel's page, or a server that can take nothing now: nobody has judged the call.
-      if (json === undefined || (status >= 500 && status !== FUNCTION_FAILED))
-        throw networkLoss('Somebody else answered', 'ENETDOWN');
-      return { ok, status, text: async () => text, json: async () => json } as Response;
-    },
-  });
-}
-
-export const singleCalls: Record<'query' | 'mutation' | 'action', SingleCall> = {
-  query: async (name, args, signal) => requestClient(signal).query(makeFunctionReference<'query'>(name), args),
-  mutation: async (name, args, signal) => requestClient(signal).mutation(makeFunctionReference<'mutation'>(name), args),
-  action: async (name, args, signal) => requestClient(signal).action(makeFunctionReference<'action'>(name), args),
-};
+export { singleCalls };
 
 /**
  * For a call that a person waits for. It fails at once without a network, and as a lost network after 15 seconds; what
  * it gave up is never sent. The backend may still have taken it, with only the answer lost: whoever tries again does so
  * under the same idempotency key. A session of null is for the few questions that go without a token.
  */
-export async function callNow<Answer = unknown>(
+export function callNow<Answer = unknown>(
   session: CapturedSession | null,
   name: string,
   args: BackendArguments = {},
   kind: keyof typeof singleCalls = 'mutation',
 ): Promise<Answer> {
-  const abort = new AbortController();
-  const call = async () => {
-    if (!(await phoneIsOnline())) throw networkLoss('offline', 'ENETDOWN');
-    const send = (token?: { sessionToken: string }) =>
-      singleCalls[kind]<Answer>(name, { ...args, ...token }, abort.signal);
-    return session ? withTokenOf(session, (sessionToken) => send({ sessionToken })) : send();
-  };
-  try {
-    return await withTimeLimit(call(), ANSWER_LIMIT_MS, backendIsSilent);
-  } finally {
-    abort.abort();
-  }
+  return sendNow<Answer>(name, kind, (send) =>
+    session ? withTokenOf(session, (sessionToken) => send({ ...args, sessionToken })) : send(args),
+  );
 }

@@ -1,20 +1,16 @@
 import type { Fault } from '@simulator/backend/faults';
 import { phone } from '@simulator/testing/phone';
-import type { ConvexClient } from 'convex/browser';
-import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
+import { until } from '@simulator/testing/until';
 import { signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { ANDREI, COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
 import { noonOfDay } from '@/utils/calendarMonth';
+import { timers } from '@/utils/time';
 import { drainPendingSubmissions, type LeaveType, pendingSubmissionsService as queue, sendAtOnce } from '.';
 
 const CREATE_DISPUTE = 'disputes:createDisputeForSession';
 
-let connection: ConvexClient;
-afterAll(async () => {
-  useAuthStore.setState({ sessionToken: null });
-  await connection.close();
-});
+afterAll(() => useAuthStore.setState({ sessionToken: null }));
 const backend = withBackend();
 const office = () => backend().controls;
 const owner = (workerId: string) => ({ companyId: COMPANY, workerId });
@@ -42,8 +38,6 @@ const withdraw = (absenceId: string, workerId: string = ANDREI) =>
   queue.enqueue('leave_withdrawal', { absenceId, expectedRevision: 0 }, owner(workerId));
 
 beforeAll(async () => {
-  connection = connectToBackend(backend().address);
-  jest.spyOn(convex, 'mutation').mockImplementation(createBackendClient(() => connection).mutation);
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
 });
 
@@ -107,14 +101,12 @@ test.each<[string, Fault, string[]]>([
   expect([arrived().sort(), await waiting()]).toEqual([['a doua', 'prima'], []]);
 });
 
-test('a dispute that the server always fails on stops no other, and its worker hears of it once others get through', async () => {
+test('a dispute that the server fails on stops no other, and is not called refused', async () => {
   const spoilt = await dispute('stricată');
   office().addFault({ target: CREATE_DISPUTE, fault: { do: 'fail', message: 'Server Error' }, mentioning: 'stricată' });
-  await drainPendingSubmissions();
-  expect(queue.wasRefused(spoilt)).toBe(false);
   await dispute('bună');
   await drainPendingSubmissions();
-  expect([arrived(), queue.wasRefused(spoilt)]).toEqual([['bună'], true]);
+  expect([arrived(), queue.wasRefused(spoilt)]).toEqual([['bună'], false]);
   office().liftFault();
   await drainPendingSubmissions();
   expect(await waiting()).toEqual([]);
@@ -123,14 +115,17 @@ test('a dispute that the server always fails on stops no other, and its worker h
 test('a dispute that nobody answers holds up neither the next pass nor what was made after it', async () => {
   await dispute('prima');
   await dispute('a doua');
-  jest.useFakeTimers({ doNotFake: ['setImmediate', 'nextTick', 'Date'] });
-  const silence = new Promise<never>(() => undefined);
-  const send = jest.mocked(convex.mutation).mockReturnValueOnce(silence);
-  const sent = send.mock.calls.length;
+  office().addFault({ target: CREATE_DISPUTE, fault: { do: 'drop', lost: 'request' }, times: 1 });
+  const limits = jest.spyOn(timers, 'setTimeout');
+  const asked = () =>
+    office()
+      .readJournal()
+      .filter(({ name }) => name === CREATE_DISPUTE).length;
+  const before = asked();
   const pass = drainPendingSubmissions();
-  while (send.mock.calls.length === sent) await new Promise(setImmediate);
-  jest.advanceTimersByTime(30_000);
-  await pass.finally(() => jest.useRealTimers());
+  await until(() => expect(asked()).toBe(before + 1));
+  limits.mock.calls.find(([, limitMs]) => limitMs === 15_000)![0]();
+  await pass;
   await drainPendingSubmissions();
   expect([arrived().sort(), await waiting()]).toEqual([['a doua', 'prima'], []]);
 });

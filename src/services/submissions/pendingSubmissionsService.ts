@@ -92,7 +92,6 @@ export class PendingSubmissionsService {
     if (this.draining.has(type)) return outcome(0);
     this.draining.add(type);
     let sent = 0;
-    const unjudged: PendingSubmission[] = [];
     try {
       for (const item of await this.list(type)) {
         const isLeft = (await this.list(type)).some(({ id }) => id === item.id);
@@ -104,11 +103,8 @@ export class PendingSubmissionsService {
         } catch (error) {
           if (wasUnheard(error)) break;
           if (error instanceof SubmissionRefusedError) this.noteRefused(item);
-          else unjudged.push(item);
         }
       }
-      // The server is at work, and took others.
-      if (sent > 0) for (const item of unjudged) this.noteRefused(item);
     } finally {
       this.draining.delete(type);
     }

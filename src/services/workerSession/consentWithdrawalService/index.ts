@@ -2,7 +2,7 @@ import { crypto } from '#platform/crypto';
 import { type CompleteSessionOwner, isCompleteOwner, isSameOwner, type SessionOwner } from '@/store/auth/owner';
 import { createChain } from '@/utils/async';
 import { phoneTime } from '@/utils/time';
-import { deliverWithdrawalViaConvex, type WithdrawalOutcome, waitForSentWithdrawals } from './delivery';
+import { deliverWithdrawalViaConvex, type WithdrawalOutcome } from './delivery';
 import { type ConsentWithdrawalEntry, MAX_WITHDRAWALS, StoredQueue } from './storedQueue';
 
 export { deliverWithdrawalViaConvex, type WithdrawalOutcome } from './delivery';
@@ -98,7 +98,6 @@ export class ConsentWithdrawalService {
     sendChoice: () => Promise<Answer>,
   ): Promise<Answer> {
     return this.towardsServer(async () => {
-      await waitForSentWithdrawals();
       const answer = await sendChoice();
       if (isReceived(answer)) await this.dropAll(sessionToken, owner).catch(() => undefined);
       return answer;
