@@ -816,7 +816,7 @@ test('the phone may sense during the published shift and a confirmed continuatio
     workerId: workers.ion,
   });
   const today = intervals.find(({ startTsUtc }: { startTsUtc: number }) => startTsUtc === now - 60 * MINUTE);
-  expect(today).toMatchObject({ endTsUtc: now + (9 * 60 + 30) * MINUTE, source: 'published_schedule' });
+  expect(today).toMatchObject({ endTsUtc: now + (9 * 60 + 45) * MINUTE, source: 'published_schedule' });
   const rule = continuationRules.find(({ baseIntervalId }: { baseIntervalId: string }) => baseIntervalId === today.id);
   for (const one of continuationRules) expect(one.maxEndTsUtc).toBeLessThanOrEqual(published.validUntil);
 

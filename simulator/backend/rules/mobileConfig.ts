@@ -1,6 +1,6 @@
 import type { Document, Reader } from '../store';
 import { projectsOf } from './access';
-import { privacyPolicyFor } from './privacyPolicy';
+import { LUNCH_RETURN_GRACE_MINUTES, privacyPolicyFor } from './privacyPolicy';
 import { assignmentsOf } from './schedule';
 
 const DEFAULT_RADIUS = 300;
@@ -38,7 +38,10 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
         rules: {
           approvalPolicy: canSelfClock ? afterCheckIn : 'supervisor_only_can_create',
           locationPolicy: 'gps_preferred',
-          exceptionThresholds: { lunchReturnGraceMinutes: 30, maxSessionHours: LONGEST_SHIFT_HOURS },
+          exceptionThresholds: {
+            lunchReturnGraceMinutes: LUNCH_RETURN_GRACE_MINUTES,
+            maxSessionHours: LONGEST_SHIFT_HOURS,
+          },
         },
       },
       geofence: { enabled: true, radiusMeters: DEFAULT_RADIUS },

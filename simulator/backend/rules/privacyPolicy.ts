@@ -4,10 +4,11 @@ import { fingerprintOf } from './fingerprint';
 import { type PlannedShift, shiftsOfDay } from './schedule';
 
 const MINUTE = 60_000;
+/** A shorter absence is a break: before that time is over, the phone does not know that somebody has left. */
+export const LUNCH_RETURN_GRACE_MINUTES = 30;
 /** Workers come a little early and leave a little late: the phone may sense that too. */
 const BEFORE_SHIFT = 60 * MINUTE;
-const AFTER_SHIFT = 30 * MINUTE;
-const CONFIRMABLE_BEFORE_END = 30 * MINUTE;
+const AFTER_SHIFT = (LUNCH_RETURN_GRACE_MINUTES + 15) * MINUTE;
 const LONGEST_CONTINUATION = 4 * 60 * MINUTE;
 const DAYS_AHEAD = 7;
 
@@ -34,7 +35,7 @@ export function privacyPolicyFor(db: Reader, worker: Worker, now: number) {
     ...policyOf(worker, [...shifts.map(intervalOf), ...grants], {
       // Steady through the day, so that the same grant is not published as a new one at each request.
       issuedAt: getRomaniaDayStart(today),
-      validUntil: getRomaniaDayStart(addDaysToKey(today, DAYS_AHEAD + 2)),
+      validUntil: getRomaniaDayStart(addDaysToKey(today, DAYS_AHEAD + 3)),
     }),
     continuationRules: shifts.map(continuationRuleOf),
   };
@@ -69,7 +70,7 @@ export function continuationRuleOf(shift: PlannedShift) {
     projectId,
     baseIntervalId: id,
     baseEndTsUtc: endTsUtc,
-    earliestConfirmationTsUtc: endTsUtc - CONFIRMABLE_BEFORE_END,
+    earliestConfirmationTsUtc: shift.endsAt,
     maxEndTsUtc: endTsUtc + LONGEST_CONTINUATION,
   };
 }
