@@ -59,7 +59,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
   const battery = createBattery(keep, host);
   const room = createRoom(keep, folder);
   const shareSheet = createShareSheet();
-  const savedFiles = createSavedFiles(keep, folder);
+  const savedFiles = createSavedFiles(keep, folder, application);
   const documentPdf = createDocumentPdf(keep, folder, host);
   const screenReader = keep('screenReader', false);
   const motion = createMotion(keep, time, permissions, host);
@@ -73,13 +73,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
     application,
     () => network.value.isConnected !== false,
   );
-  const settingsPages = createSettingsPages(
-    keep,
-    permissions,
-    time,
-    () => device().hardware.manufacturer,
-    application.cover,
-  );
+  const settingsPages = createSettingsPages(keep, permissions, time, () => device().hardware.manufacturer, application);
   const nfc = createNfc(keep, time, settingsPages.open);
   const records = createRecords(keep);
   const network = keep<NetworkState>('network', {
@@ -247,12 +241,18 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
       motion: motion.control,
       notifications: {
         ...notifications.control,
-        /** A push message. One with a title is shown; while the application is not in front, it hears only of others. */
-        async push(message: { title?: string; body?: string; data?: Record<string, unknown> }) {
+        /**
+         * A push message. While the application is not in front, Android shows one with a title by itself, and holds
+         * back what has no high priority for as long as the phone sleeps: here nobody wakes it.
+         */
+        async push(message: { title?: string; body?: string; data?: Record<string, unknown>; priority?: 'high' }) {
           if (notifications.control.state().isPushGivenUp) return;
-          const { title, body = '', data = {} } = message;
-          if (title) await notifications.service.post({ content: { title, body, data }, trigger: { type: 'now' } });
-          if (!title || application.isInFront) await application.deliverPush(data);
+          const { title = '', body = '', data = {}, priority } = message;
+          const { isInFront } = application;
+          if (title || isInFront) {
+            await notifications.service.post({ content: { title, body, data }, trigger: { type: 'now' } });
+          }
+          if (isInFront || (!title && priority === 'high')) await application.deliverPush(data);
         },
       },
       settings: settingsPages.control,

@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join, parse } from 'node:path';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import type { Application } from './application';
 import type { Keep } from './parts';
 
 export const DOWNLOADS = 'content://downloads/';
 
 /** Android answers for these at once. */
 export interface SavedFiles {
-  closesPicker(): boolean;
   create(fileName: string): string;
   write(uri: string, bytes: Uint8Array): void;
   size(uri: string): number;
@@ -17,7 +17,11 @@ export interface SavedFiles {
 }
 
 /** The phone's own folder of downloads, with the picker that leads there and a viewer for what lies in it. */
-export function createSavedFiles(keep: Keep, phoneFolder: string) {
+export function createSavedFiles(
+  keep: Keep,
+  phoneFolder: string,
+  application: Pick<Application, 'assertLibraryIsBound' | 'below'>,
+) {
   const folder = join(phoneFolder, 'downloads');
   const settings = keep('savedFiles', { closesPicker: false, hasViewer: true });
   const viewed = new Set<string>();
@@ -28,7 +32,6 @@ export function createSavedFiles(keep: Keep, phoneFolder: string) {
     return pathOf(uri);
   };
   const files: SavedFiles = {
-    closesPicker: () => settings.value.closesPicker,
     create(fileName) {
       // As Android does: an earlier file of that name stays.
       const { name, ext, base } = parse(fileName);
@@ -47,8 +50,13 @@ export function createSavedFiles(keep: Keep, phoneFolder: string) {
       viewed.add(basename(existing(uri)));
     },
   };
+  const pickFolder = async () => {
+    application.assertLibraryIsBound();
+    return application.below(async () => !settings.value.closesPicker);
+  };
   const service: PhoneServices['savedFiles'] = {
-    create: async (fileName) => (files.closesPicker() ? null : files.create(fileName)),
+    pickFolder,
+    create: async (fileName) => ((await pickFolder()) ? files.create(fileName) : null),
     write: async (uri, bytes) => files.write(uri, bytes),
     size: async (uri) => files.size(uri),
     read: async (uri) => files.read(uri),

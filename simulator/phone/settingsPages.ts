@@ -1,6 +1,7 @@
 import type { PermissionName } from '@/platform/permissions/permissions.types';
 import type { LockAnswer } from '@/platform/phoneSettings/phoneSettings.types';
 import type { PhoneServices } from '@/platform/simulated/protocol';
+import type { Application } from './application';
 import type { Keep } from './parts';
 import type { Permissions } from './permissions';
 import type { SimulatedTime } from './time';
@@ -34,7 +35,7 @@ export function createSettingsPages(
   permissions: Permissions,
   time: SimulatedTime,
   manufacturer: () => string | null,
-  coverApplication: (isCovered: boolean) => void,
+  application: Pick<Application, 'below' | 'cover'>,
 ) {
   const lock = keep<LockAnswer>('lock', 'none');
   let page: SettingsPage | null = null;
@@ -45,11 +46,11 @@ export function createSettingsPages(
     time.clearTimeout(visit);
     page = null;
     returned();
-    coverApplication(false);
+    application.cover(false);
   };
   const show = (action: string, data?: string) => {
     page = { action, data };
-    coverApplication(true);
+    application.cover(true);
     if (permissions.state.worker === 'ask') return;
     visit = time.setTimeout(() => {
       if (permissions.state.worker === 'granted') WISHES[action]?.(permissions);
@@ -80,7 +81,7 @@ export function createSettingsPages(
       show(`${packageName}/${className}`);
       await untilLeft();
     },
-    askForLock: async () => lock.value,
+    askForLock: () => application.below(async () => lock.value),
   };
   return {
     service,

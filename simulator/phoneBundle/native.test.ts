@@ -55,11 +55,12 @@ test('a notice whose tap has started the application does not come back when its
   expect(await notices().launchTap()).toBeNull();
 });
 
-test('camera and gallery open also after the worker has chosen larger letters', async () => {
+test('camera, gallery and saving work also after the worker has chosen larger letters', async () => {
   phone.control.permissions.set('camera', 'granted');
   await phone.enlargeLetters();
   expect(await phone.ports.camera.takePhoto({ quality: 0.6 })).toMatchObject({ mimeType: 'image/jpeg' });
   expect(await phone.ports.camera.pickPhotos({ quality: 0.6, limit: 1 })).toHaveLength(1);
+  expect(await phone.ports.savedFiles.create('contract.pdf', 'application/pdf')).toMatch(/^content:/);
 });
 
 test('an error that nobody catches ends the application', async () => {

@@ -88,10 +88,11 @@ test('a push shows the worker what the office writes, while the application is c
   phone.backend.controls.sendAgentMessage({ workerId: ion, body: 'Mâine la 7', push: false });
   const shown = () => phone.control.notifications.state().shown.map(({ content }) => content.title);
   const data = { type: 'mobile_command_available' };
-  // Android shows this one by itself.
-  await phone.control.notifications.push({ title: 'Anunț', data });
-  expect([phone.control.application.isRunning(), shown()]).toEqual([false, ['Anunț']]);
+  // Android shows the first by itself, and holds the second back.
+  await phone.control.notifications.push({ title: 'Anunț', data, priority: 'high' });
   await phone.control.notifications.push({ data });
+  expect([phone.control.application.isRunning(), shown()]).toEqual([false, ['Anunț']]);
+  await phone.control.notifications.push({ data, priority: 'high' });
   expect(shown()).toEqual(['Anunț', 'Mesaj nou']);
 });
 

@@ -717,6 +717,29 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(phone.settings.page()).toBeNull();
   },
 
+  async 'whatever Android opens over the application puts it into the background until it is closed'(
+    { appState, camera, permissions, phoneSettings, savedFiles },
+    phone,
+  ) {
+    phone.permissions.set('camera', 'granted');
+    phone.permissions.set('microphone', 'undetermined');
+    const opened: Record<string, () => Promise<unknown>> = {
+      camera: () => camera.takePhoto({ quality: 0.6 }),
+      gallery: () => camera.pickPhotos({ quality: 0.6, limit: 1 }),
+      folders: () => savedFiles.create('contract.pdf', 'application/pdf'),
+      question: () => permissions.request('microphone'),
+      lock: () => phoneSettings.askForLock(),
+    };
+    const states: string[] = [];
+    const stop = appState.subscribe((state) => states.push(state));
+    for (const [name, open] of Object.entries(opened)) {
+      await open();
+      await until(() => appState.current() === 'active');
+      expect([name, ...states.splice(0)]).toEqual([name, 'background', 'active']);
+    }
+    stop();
+  },
+
   async 'the native core answers for its clocks at once, and for the rest later'({ attendanceCore }, phone) {
     const core = attendanceCore.module()!;
     expect(core.getPrivacyClockNow!()).toBe(0);

@@ -29,7 +29,7 @@ async function expectLedgerToBeFree(): Promise<void> {
 
 test('a push that has started the JavaScript ends it alone, and not before the transaction that is open', async () => {
   phone.network.disconnect();
-  const push = phone.notifications.push({ data: { type: 'mobile_command_available' } });
+  const push = phone.notifications.push({ data: { type: 'mobile_command_available' }, priority: 'high' });
   await phone.time.advance(3_000);
   phone.network.connect();
   await push;

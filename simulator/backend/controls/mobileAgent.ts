@@ -14,7 +14,7 @@ interface ToWorker {
 /** Has the worker's phone pull what waits for it. */
 export function wakePhoneOf({ store, deliverPush }: ControlParts, workerId: string): void {
   for (const { token } of store.read((db) => db.all('pushTokens', (one) => one.workerId === workerId)).value) {
-    deliverPush({ token, data: { type: 'mobile_command_available' } });
+    deliverPush({ token, data: { type: 'mobile_command_available' }, priority: 'high' });
   }
 }
 

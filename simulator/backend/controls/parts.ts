@@ -10,6 +10,8 @@ export interface Push {
   title?: string;
   body?: string;
   data: Record<string, unknown>;
+  /** Only such a message wakes a phone that sleeps. */
+  priority?: 'high';
 }
 
 export interface ControlParts {

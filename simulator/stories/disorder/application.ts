@@ -113,7 +113,7 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     /** Answers when its task has ended; Android ends the JavaScript soon after. */
     async receivePush(): Promise<void> {
       await registerAttendanceWakeTask();
-      await phone.notifications.push({ data: { type: 'attendance_wake' } });
+      await phone.notifications.push({ data: { type: 'attendance_wake' }, priority: 'high' });
     },
     async restartEngine(): Promise<void> {
       offlineSyncService.destroy();

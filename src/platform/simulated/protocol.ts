@@ -68,7 +68,10 @@ export interface PhoneServices {
   battery: { read(): Promise<BatteryReading> };
   nfc: NfcReader;
   share: SharePort;
-  savedFiles: SavedFilesPort;
+  savedFiles: SavedFilesPort & {
+    /** Whether the worker picks a folder, as Android asks him to. */
+    pickFolder(): Promise<boolean>;
+  };
   documentPdf: DocumentPdfModule;
   screenReader: { isOn(): Promise<boolean> };
   location: Omit<LocationPort, 'watch'> & {

@@ -77,7 +77,7 @@ test('in the background, the task outlasts a run that the core has started besid
 test('the phone hands a push message over while the application is closed to the worker', async () => {
   await service.initialize(async () => undefined);
   phone.application.setState('background');
-  await phone.notifications.push({ data: wake });
+  await phone.notifications.push({ data: wake, priority: 'high' });
   expect(steps).toEqual(WAKE);
 });
 

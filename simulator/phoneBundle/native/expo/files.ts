@@ -144,7 +144,8 @@ export function fileModules({ link, outside }: Process, { SharedObject }: ExpoOb
       FileSystemDirectory,
       info: (uri: string) => ({ exists: found(uri) !== undefined, isDirectory: found(uri)?.isDirectory() ?? null }),
       async pickDirectoryAsync() {
-        if (savedFiles.closesPicker()) throw codedError('ERR_PICKER_CANCELLED', 'The file picker was cancelled');
+        if (!(await link.services.savedFiles.pickFolder()))
+          throw codedError('ERR_PICKER_CANCELLED', 'The file picker was cancelled');
         return new FileSystemDirectory(DOWNLOADS);
       },
       totalDiskSpace: 64e9,
