@@ -146,6 +146,38 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   expect(reported()).toHaveLength(2);
 });
 
+test('a report with fresh ticks, handed in while nothing answers, arrives by itself after the end of the application', async () => {
+  const steps = ['Plasa e pusă', 'Marginea e dreaptă'];
+  const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la etaj', steps });
+  const page = `/teren-detaliu?subjectType=task&subjectId=${taskId}`;
+  const box = (name: RegExp) => phone.page.getByRole('checkbox', { name });
+  await open('/teren');
+  await press(/^Șapă la etaj/);
+  await press('Accept lucrarea');
+  await press('Încep lucrul');
+  await button('Trimit spre verificare').waitFor();
+  await box(/Plasa/).click();
+  await sees('Bife nesalvate');
+  await phone.kill();
+
+  await open(page);
+  await until(async () => expect(await box(/Plasa/).isChecked()).toBe(true));
+  await box(/Marginea/).click();
+  await field('Ore la lucrarea asta').fill('7:30');
+  phone.office.addFault({ target: '*', fault: { do: 'drop', lost: 'request' } });
+  await press('Trimit spre verificare');
+  await sees('Raport salvat pe telefon');
+  await sees('Pași salvați pe telefon');
+  await phone.kill();
+
+  phone.office.liftFault();
+  await phone.pass(2 * 60_000);
+  await open('/');
+  await until(() => expect(atOffice(taskId).report).toMatchObject({ workMinutes: 450 }));
+  expect(atOffice(taskId).history).toEqual(['accepted', 'started', 'steps_submitted', 'completion_submitted']);
+  expect(atOffice(taskId).checklist?.items.map(({ checked }) => checked)).toEqual([true, true]);
+});
+
 test('the owner of a problem resolves it with a photo', async () => {
   await open('/teren');
   await press(/^Lipsă balustradă/);
