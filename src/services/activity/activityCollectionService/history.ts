@@ -1,9 +1,10 @@
+import type { CollectionGeofence } from '@/services/timeTracking/timeTrackingService/partners';
 import { haversineDistance } from '@/utils/geoUtils';
 import { getRomaniaDateString } from '@/utils/romaniaDay';
 import { boundsOf, distanceBetween, hasPosition, type Place } from '../geometry';
 import { pairsOf } from '../signal';
 import { checkGeofence } from './rules';
-import type { ActivitySample, CollectionContext, CollectionGeofence, DailyActivitySummary } from './types';
+import type { ActivitySample, CollectionContext, DailyActivitySummary } from './types';
 
 /** Seconds, and metres. */
 type Totals = Record<'active' | 'stationary' | 'break' | 'distance', number>;

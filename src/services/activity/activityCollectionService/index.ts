@@ -2,6 +2,7 @@ import { appState } from '#platform/appState';
 import { keyValue } from '#platform/keyValue';
 import { type LocationSample, offlineDb } from '@/database/asyncStorageDb';
 import { getAttendancePrivacyNow, getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
+import type { CollectionGeofence } from '@/services/timeTracking/timeTrackingService/partners';
 import { attempt } from '@/utils/attempt';
 import { activitySegmentService } from '../activitySegmentService';
 import { PrivacyWatch } from '../privacyWatch';
@@ -16,7 +17,6 @@ import type {
   Classified,
   CollectionContext,
   CollectionFix,
-  CollectionGeofence,
   DailyActivitySummary,
 } from './types';
 

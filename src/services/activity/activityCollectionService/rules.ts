@@ -5,9 +5,10 @@ import {
   getActivityVehicleSpeedThresholdMps,
   getActivityWalkingSpeedThresholdMps,
 } from '@/config/featureFlags';
+import type { CollectionGeofence } from '@/services/timeTracking/timeTrackingService/partners';
 import { haversineDistance, pointInPolygon } from '@/utils/geoUtils';
 import { distanceBetween, hasPosition, type Place } from '../geometry';
-import type { ActivitySample, Classified, CollectionGeofence } from './types';
+import type { ActivitySample, Classified } from './types';
 
 export interface Pace {
   /** Metres a second. */

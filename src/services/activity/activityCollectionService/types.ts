@@ -1,17 +1,8 @@
-import type { GeoPoint } from '#platform/attendanceCore';
-import type {
-  ActivitySummary,
-  CollectionGeofence as Circle,
-} from '@/services/timeTracking/timeTrackingService/partners';
+import type { ActivitySummary, CollectionGeofence } from '@/services/timeTracking/timeTrackingService/partners';
 import type { ActivityDecisionMode, ActivitySourceLane } from '@/utils/activityVocabulary';
 import type { RawRetentionEnvelope } from '@/utils/rawRetention';
 
 export type DailyActivitySummary = ActivitySummary;
-
-export interface CollectionGeofence extends Circle {
-  geofenceType?: string;
-  polygon?: readonly GeoPoint[] | null;
-}
 
 /** Whose visit is being sampled. */
 export interface CollectionContext {

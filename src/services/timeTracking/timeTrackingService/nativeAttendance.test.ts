@@ -21,6 +21,7 @@ import {
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { activityPlacementService } from '../activityPlacementService';
 import { TimeTrackingService } from '.';
 import { endDutyWith } from './dutyStop';
 import { replaceTimeTrackingPartners } from './partners';
@@ -413,6 +414,22 @@ test('whoever may not clock himself is refused, also by the phone', async () => 
     success: false,
     error,
   });
+});
+
+test('the sensors are told where the site lies, and where the phone is carried', async () => {
+  const polygon = [
+    { lat: 44.1, lng: 26 },
+    { lat: 44.2, lng: 26 },
+    { lat: 44.2, lng: 26.1 },
+  ];
+  const worksite = { ...SITE_A, candidateId: SITE_A.id, geofenceType: 'polygon', polygon };
+  const parking = { ...SITE_A, candidateId: 'parking', targetProjectId: SITE_A.id, role: 'parking_anchor' } as const;
+  await pontajModeService.setConfig({ siteSnapshot: [parking, worksite] });
+  await activityPlacementService.setDeclaredPlacement('belt');
+  await atWork();
+  const { latitude: lat, longitude: lng, radius } = SITE_A;
+  const site = { lat, lng, radius, geofenceType: 'polygon', polygon };
+  expect(sensors.told).toEqual({ site, placement: 'belt' });
 });
 
 test('a check-out that the core decides ends sensing too', async () => {

@@ -1,3 +1,4 @@
+import type { GeoPoint } from '#platform/attendanceCore';
 import type { ActivityDegradedInput } from '@/services/foundation/reliability/activityDegradation';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { PartnerRegistry } from '@/utils/partners';
@@ -40,11 +41,15 @@ export interface CollectionGeofence {
   lng: number;
   /** Metres. */
   radius: number;
+  geofenceType?: string | null;
+  polygon?: readonly GeoPoint[] | null;
 }
 
 interface RecognitionContext {
   zoneId: string | null;
   isOnSite: boolean | null;
+  /** Where the worker carries the phone. */
+  placement?: string;
 }
 
 interface SegmentDelta {

@@ -1,9 +1,13 @@
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
+import { isBoundaryRuntimeSite } from '@/services/attendanceCore/workSites';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { siteBoundariesOf } from '@/services/attendanceMode/pontajModeService/siteLookup';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
 import { sessionsMatch } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
+import { activityPlacementService } from '../activityPlacementService';
 import { resumeDutyOfOpenVisit } from './dutyStop';
 import type { TimeTrackingService } from './index';
 import { type ActivitySensing, type CollectionGeofence, findActivitySensing } from './partners';
@@ -30,7 +34,15 @@ export function canSenseForSession(session: ActiveSession | null): session is Ac
   return getAttendanceSensingEligibility({ workerId, projectId }).allowed;
 }
 
-function siteOf({ checkInLocation }: ActiveSession): CollectionGeofence | undefined {
+/** Where the office has the site, else around the place at which he came. */
+function siteOf({ projectId, checkInLocation }: ActiveSession): CollectionGeofence | undefined {
+  const { siteSnapshot, geofenceRadius } = pontajModeService.getConfig();
+  const worksites = siteSnapshot?.filter((site) => !isBoundaryRuntimeSite(site)) ?? null;
+  const site = siteBoundariesOf({ siteSnapshot: worksites, geofenceRadius }).find((one) => one.projectId === projectId);
+  if (site) {
+    const { latitude: lat, longitude: lng, radius, geofenceType, polygon } = site;
+    return { lat, lng, radius, geofenceType, polygon };
+  }
   if (!checkInLocation) return undefined;
   return { lat: checkInLocation.latitude, lng: checkInLocation.longitude, radius: SITE_RADIUS_M };
 }
@@ -161,7 +173,7 @@ export async function startActivityRecognitionForSession(
       zoneId: null,
       isOnSite: true,
       geofence: siteOf(session) ?? null,
-      placement: session.declaredPlacement,
+      placement: await activityPlacementService.getDeclaredPlacement(),
     });
   } catch {
     // Attendance does without it.

@@ -1,5 +1,6 @@
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { attempt } from '@/utils/attempt';
+import { activityPlacementService } from '../activityPlacementService';
 import type { TimeTrackingService } from './index';
 import { type ActivityClassification, type ActivitySensing, findActivitySensing } from './partners';
 import { canSenseForSession } from './sensing';
@@ -14,7 +15,8 @@ export function onSensorClassification(service: TimeTrackingService, classificat
   collection.updateClassification(activity, confidence, intensity);
   attempt(() => forwardClassificationToSegmentService(sensing, classification));
   const context = collection.getRecognitionContextSnapshot?.() ?? { zoneId: null, isOnSite: null };
-  recognition.ingestShadowClassification(classification, context).catch(() => undefined);
+  const placement = activityPlacementService.getDeclaredPlacementSync();
+  recognition.ingestShadowClassification(classification, { ...context, placement }).catch(() => undefined);
   if (session.checkInLocation) {
     const { latitude, longitude } = session.checkInLocation;
     stateRecoveryService.updateSession(latitude, longitude, intensity === 'high' ? 1 : 0).catch(() => undefined);

@@ -1,14 +1,17 @@
-import type { ActivitySensing } from './partners';
+import type { ActivitySensing, CollectionGeofence } from './partners';
 
 /** The sensors of a phone: what runs, and for which visit. */
 export class Sensors {
   collecting: { workerId: string; projectId: string; timeEntryId: string } | null = null;
   recognising: string | null = null;
   isFusing = false;
+  /** What they were told of the visit: where its site lies, and where the phone is carried. */
+  told: { site?: CollectionGeofence; placement?: string } = {};
 
   readonly services: ActivitySensing = {
     activityCollectionService: {
-      startCollection: async (workerId, projectId, timeEntryId) => {
+      startCollection: async (workerId, projectId, timeEntryId, site) => {
+        this.told.site = site;
         this.collecting = { workerId, projectId, timeEntryId };
       },
       stopCollection: async () => {
@@ -20,7 +23,8 @@ export class Sensors {
       getLastLocation: () => null,
     },
     activityRecognitionCoreService: {
-      startSession: async ({ localEntryId }) => {
+      startSession: async ({ localEntryId, placement }) => {
+        this.told.placement = placement;
         this.recognising = localEntryId;
       },
       stopSession: async (sessionId) => {
