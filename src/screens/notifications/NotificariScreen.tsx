@@ -12,7 +12,7 @@ import { FontScaleText } from '@/components/text';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { useMobileCopy, useTranslation } from '@/i18n';
-import { captureFeedOwner, isFeedOwner, syncNotificationRead, type WorkerNotification } from '@/services/notifications';
+import { captureFeedOwner, syncEarlierReads, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII } from '@/theme/ink';
@@ -27,12 +27,11 @@ export function NotificariScreen() {
 }
 
 /** What the worker has seen need not be confirmed to the office: only an opened message is. */
-async function markAllRead(unread: readonly WorkerNotification[]): Promise<void> {
+async function markAllRead(): Promise<void> {
   const worker = captureFeedOwner();
   if (!worker) return;
   await useNotificationStore.getState().markAllRead();
-  if (!isFeedOwner(worker)) return;
-  await Promise.all(unread.map(({ receiptTarget }) => syncNotificationRead(receiptTarget, worker)));
+  await syncEarlierReads(worker);
 }
 
 function NotificationFeed() {
@@ -46,7 +45,7 @@ function NotificationFeed() {
   const readAll = unread.length > 0 && (
     <Pressable
       accessibilityRole="button"
-      onPress={() => void markAllRead(unread)}
+      onPress={() => void markAllRead()}
       style={({ pressed }) => [styles.readAll, pressed && styles.pressed]}
     >
       <Icon name="checkmark-done" size={20} color={INK_SURFACES.text} />

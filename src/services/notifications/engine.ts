@@ -6,6 +6,7 @@ import type { SignIn } from '@/store/signedIn';
 import { runDeriver } from './deriver';
 import { isFeedOwner } from './feed';
 import { postNews } from './poster';
+import { syncEarlierReads } from './receipts';
 import { buildSourceRows, type SourceAnswers } from './sourceRows';
 
 /** Brings what the server answered to this worker into his feed, and its news into the phone's tray. Never rejects. */
@@ -14,7 +15,7 @@ export async function tellNews(answers: SourceAnswers, owner: SignIn): Promise<v
   try {
     await mobileLanguageReady;
     await runDeriver(buildSourceRows(answers), owner);
-    await Promise.all([postNews(owner), useNotificationStore.getState().refresh()]);
+    await Promise.all([postNews(owner), useNotificationStore.getState().refresh(), syncEarlierReads(owner)]);
   } catch (error) {
     console.warn('[Notifications] News could not be told:', error);
   }

@@ -166,6 +166,15 @@ export const notificationFeed = {
       return [undefined, { ...state, items: state.items.map((item) => ({ ...item, read: true })) }];
     }),
 
+  confirmReadTold: (announcementId: string, owner: Owner) =>
+    access(owner, undefined, (state) => {
+      const isMeant = ({ receiptTarget, isReadTold }: WorkerNotification) =>
+        receiptTarget?.kind === 'worker_announcement' && receiptTarget.messageId === announcementId && !isReadTold;
+      if (!state.items.some(isMeant)) return [undefined];
+      const items = state.items.map((item) => (isMeant(item) ? { ...item, isReadTold: true } : item));
+      return [undefined, { ...state, items }];
+    }),
+
   unreadCount: () => access(captureFeedOwner(), 0, ({ items }) => [items.filter(({ read }) => !read).length]),
 
   /** For the end of a session: its worker's notifications are no business of the next one. */

@@ -9,7 +9,7 @@ export {
   receiptTargetFromPushData,
   recordNotificationOpened,
   registerAgentOpenedRecorder,
-  syncNotificationRead,
+  syncEarlierReads,
 } from './receipts';
 export type { SourceAnswers } from './sourceRows';
 export { followNotificationTaps } from './tapListener';

@@ -1,11 +1,13 @@
 import { phone } from '@simulator/testing/phone';
 import { mmkvStorage } from '@/database/mmkvStorage';
+import { singleCalls } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { captureSession } from '@/store/signedIn';
 import { getNotifications } from '@/utils/notifications';
 import { tellNews } from './engine';
-import { notificationFeed } from './feed';
+import { captureFeedOwner, notificationFeed } from './feed';
+import { readFeedItem } from './readFeedItem';
 import { BOGDAN, clearTray, idsInTray, QUIET_DAY, readStoredFeed, signInAs, startWithFeed } from './testing';
 
 type Answers = typeof QUIET_DAY;
@@ -270,4 +272,19 @@ describe('whatever answers late, fails, or is cut off by a restart or a renewed 
     expect(ids.filter((id) => id.includes('old'))).toEqual([]);
     expect(idsInTray().sort()).toEqual(ids.sort());
   });
+});
+
+test('an announcement that was read without a network is told to the office with the next news, once', async () => {
+  await tell(QUIET_DAY);
+  await tell(changed('announcements', [...QUIET_DAY.announcements, { _id: 'a2', title: 'Mâine', body: 'La 7' }]));
+  const [item] = await feed();
+  const confirm = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
+  phone.network.disconnect();
+  await readFeedItem(item!, captureFeedOwner()!);
+  await tell(QUIET_DAY);
+  phone.network.connect();
+  expect(confirm).not.toHaveBeenCalled();
+  for (const _ of [1, 2]) await tell(QUIET_DAY);
+  expect(confirm.mock.calls.map(([, args]) => args.announcementId)).toEqual(['a2']);
+  confirm.mockRestore();
 });

@@ -1,6 +1,8 @@
+import { wasJudged } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
-import type { CapturedSession } from '@/store/signedIn';
+import type { CompleteSession } from '@/store/signedIn';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { notificationFeed } from './feed';
 import type { NotificationReceiptTarget } from './types';
 
 type Target = NotificationReceiptTarget | null | undefined;
@@ -30,12 +32,24 @@ export function receiptTargetFromPushData(data: unknown): NotificationReceiptTar
 }
 
 /** Whether the server now knows that the worker has read it. Never rejects. */
-export async function syncNotificationRead(target: Target, worker: CapturedSession): Promise<boolean> {
+export async function syncNotificationRead(target: Target, worker: CompleteSession): Promise<boolean> {
   if (target?.kind !== 'worker_announcement') return false;
-  return callNow(worker, 'workerAnnouncements:markReadForSession', { announcementId: target.messageId }).then(
-    () => true,
-    () => false,
-  );
+  const { messageId } = target;
+  try {
+    await callNow(worker, 'workerAnnouncements:markReadForSession', { announcementId: messageId });
+  } catch (error) {
+    // Of one that it has withdrawn the office wants to hear nothing more.
+    if (!wasJudged(error)) return false;
+  }
+  await notificationFeed.confirmReadTold(messageId, worker);
+  return true;
+}
+
+/** For what was read while nobody answered. */
+export async function syncEarlierReads(worker: CompleteSession): Promise<void> {
+  const items = await notificationFeed.listNotifications(worker);
+  const untold = items.filter(({ read, isReadTold }) => read && !isReadTold);
+  await Promise.all(untold.map(({ receiptTarget }) => syncNotificationRead(receiptTarget, worker)));
 }
 
 async function tellAgent(target: Target): Promise<boolean> {
@@ -50,7 +64,7 @@ async function tellAgent(target: Target): Promise<boolean> {
 }
 
 /** Tells the sender that the worker has opened it. Never rejects. */
-export async function recordNotificationOpened(target: Target, worker: CapturedSession) {
+export async function recordNotificationOpened(target: Target, worker: CompleteSession) {
   const [agentOpenRecorded, serverReadRecorded] = await Promise.all([
     tellAgent(target),
     syncNotificationRead(target, worker),

@@ -37,10 +37,12 @@ export interface WorkerNotification {
   /** When it came into the feed. */
   createdAt: number;
   read: boolean;
+  /** The office has heard that it was read. */
+  isReadTold?: boolean;
 }
 
 /** An item on its way into the feed. */
-export type NewNotification = Omit<WorkerNotification, 'createdAt' | 'read'>;
+export type NewNotification = Omit<WorkerNotification, 'createdAt' | 'read' | 'isReadTold'>;
 
 const subjectOf = ({ type, params }: NewNotification) => params?.subjectId && `${type} ${params.subjectId}`;
 
