@@ -1,9 +1,14 @@
 import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
+import { offlineDb } from '@/database/asyncStorageDb';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import { feedOwnerKey, notificationFeed } from './feed';
 import type { NOTICE_KINDS, NoticeType } from './kinds';
 import { postNotice } from './post';
@@ -14,12 +19,20 @@ import { tidyTray } from './tray';
 const TASK = { id: 'n1', type: 'task_new', title: 'Cofraj', accent: 'blue' } as const;
 
 const IN_REVIEW = { recordId: 'e1' } as AttendanceReviewItem;
+const TODAY = toRomaniaDateKey(Date.now());
+const TOMORROW = addDaysToKey(TODAY, 1);
+const KEPT_CHECK_OUT = '@checkout_needs_review_e1';
 
 const isCheckedIn = jest.spyOn(timeTrackingService, 'isCheckedIn');
 const inReview = jest.spyOn(offlineSyncService, 'getAttendanceReviewItems');
+const syncStatus = jest.spyOn(offlineSyncService, 'getStatus');
+const core = jest.spyOn(attendanceCoreModule, 'getUiProjection');
+const office = jest.spyOn(officeTime, 'now');
 const checkIn = () => isCheckedIn.mockReturnValue(true);
 const checkOut = () => isCheckedIn.mockReturnValue(false);
 const decideReview = () => inReview.mockResolvedValue([]);
+const passDay = () => office.mockReturnValue((Date.now() + 25 * 3_600_000) as never);
+const waiting = (criticalPendingCount: number) => syncStatus.mockReturnValue({ criticalPendingCount } as never);
 
 interface Example {
   type?: string;
@@ -29,6 +42,13 @@ interface Example {
   /** Without one, whoever has posted it removes it. */
   becomesUntrue?(): unknown;
 }
+
+const toAttendance = { opens: '/(tabs)/pontaj' };
+const toPermissions = { opens: '/permissions-setup' };
+const toSafety = { opens: '/siguranta' };
+const untilHeIsIn: Example = { ...toAttendance, becomesUntrue: checkIn };
+const whileHeIsIn: Example = { ...toAttendance, isAtWork: true, becomesUntrue: checkOut };
+const ofItsDay: Example = { ...toAttendance, data: { day: TODAY }, becomesUntrue: passDay };
 
 /** One of each kind. */
 const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
@@ -44,13 +64,45 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
     opens: '/teren-detaliu',
   },
   attendance_needs_review: { data: { recordId: 'e1' }, opens: '/attendance-review', becomesUntrue: decideReview },
-  attendance_ended_by_office: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
-  attendance_left_elsewhere: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
-  schedule_auto_checkin: { opens: '/(tabs)/pontaj', becomesUntrue: checkIn },
-  schedule_auto_checkout: { isAtWork: true, opens: '/(tabs)/pontaj', becomesUntrue: checkOut },
-  attendance_duty_boundary: { opens: '/(tabs)/pontaj' },
-  tracking_health_issue: { opens: '/permissions-setup' },
-  tracking_health_reminder: { opens: '/permissions-setup' },
+  checkout_needs_review: {
+    ...toAttendance,
+    data: { recordId: 'e1' },
+    becomesUntrue: () => keyValue.removeItem(KEPT_CHECK_OUT),
+  },
+  attendance_ended_by_office: untilHeIsIn,
+  attendance_left_elsewhere: untilHeIsIn,
+  schedule_alarm: { ...toAttendance, data: { day: TOMORROW }, becomesUntrue: passDay },
+  schedule_auto_checkin: untilHeIsIn,
+  schedule_auto_checkout: whileHeIsIn,
+  attendance_duty_boundary: { ...toAttendance, becomesUntrue: () => core.mockResolvedValue({ activeSession: null }) },
+  geofence_check_in: untilHeIsIn,
+  geofence_check_out: whileHeIsIn,
+  geofence_site_transition: whileHeIsIn,
+  geofence_info: { ...whileHeIsIn, data: { isArrival: false } },
+  check_in_confirm: ofItsDay,
+  check_out_confirm: ofItsDay,
+  working_hours_block: untilHeIsIn,
+  clock_drift_block: untilHeIsIn,
+  pontaj_mode_notice: ofItsDay,
+  tracking_health_issue: toPermissions,
+  tracking_health_reminder: toPermissions,
+  gps_disabled: toPermissions,
+  storage_failure: {
+    opens: '/',
+    becomesUntrue: () => {
+      offlineDb.readOnlyMode = false;
+    },
+  },
+  token_expiry_warning: {
+    opens: '/',
+    data: { expiresAt: 1 },
+    becomesUntrue: () => useAuthStore.setState({ sessionExpiresAt: 2 }),
+  },
+  sync_failure: { ...toAttendance, becomesUntrue: () => waiting(0) },
+  fall_detected: toSafety,
+  manual_sos: toSafety,
+  alert_escalated: toSafety,
+  alert_acknowledged: toSafety,
 };
 
 const shownTypes = () => phone.notifications.state().shown.map(({ content }) => content.data?.type);
@@ -63,6 +115,12 @@ beforeEach(async () => {
   await clearTray();
   await notificationFeed.appendNotifications([TASK]);
   inReview.mockResolvedValue([IN_REVIEW]);
+  core.mockResolvedValue({ activeSession: { workerId: BOGDAN.workerId } } as never);
+  office.mockReturnValue(Date.now() as never);
+  waiting(1);
+  await keyValue.setItem(KEPT_CHECK_OUT, '{}');
+  offlineDb.readOnlyMode = true;
+  useAuthStore.setState({ sessionExpiresAt: 1 });
 });
 afterEach(() => isCheckedIn.mockReset());
 
@@ -84,14 +142,38 @@ test.each(Object.entries(EXAMPLES))('%s leads somewhere, and goes once it is not
   expect(shownTypes()).toEqual(becomesUntrue ? [] : [type]);
 });
 
-test('the next worker finds nothing in the tray but what outlives a sign-out', async () => {
+test('whoever signs out finds what he still has to do, and the next worker nothing of it', async () => {
   for (const [name, { type = name, data }] of Object.entries(EXAMPLES)) {
     await postNotice(type as NoticeType, { title: type, body: '', data: { ...data } });
   }
   expect(shownTypes()).toHaveLength(Object.keys(EXAMPLES).length);
+  const signedIn = useAuthStore.getState();
+  useAuthStore.setState({ isAuthenticated: false, user: null, workerId: null });
+  await tidyTray();
+  expect(shownTypes()).toEqual(['attendance_duty_boundary', 'storage_failure']);
+  useAuthStore.setState(signedIn);
   signInAs(CARMEN);
   await tidyTray();
-  expect(shownTypes()).toEqual(['attendance_duty_boundary']);
+  expect(shownTypes()).toEqual(['storage_failure']);
+});
+
+test('a button of a notice leads nowhere: whoever offered it still has to find the tap', async () => {
+  await postNotice('geofence_check_in', {
+    title: '',
+    body: '',
+    buttons: [{ identifier: 'confirm', title: 'Check-in' }],
+  });
+  const [notification] = phone.notifications.state().shown;
+  const navigate = jest.fn();
+  const context = {
+    ownerKey: feedOwnerKey(BOGDAN),
+    navigate,
+    markRead: () => undefined,
+    recordOpened: () => undefined,
+  };
+  const tap = (actionIdentifier: string) =>
+    handleKestraneNotificationResponse({ notification: notification!, actionIdentifier }, context);
+  expect([(await tap('confirm')).handled, (await tap('default')).handled]).toEqual([false, true]);
 });
 
 test('what cannot be read for a moment stays', async () => {

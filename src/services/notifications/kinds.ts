@@ -10,18 +10,31 @@ export interface Destination {
   params?: RouteParams;
 }
 
-/** What a notice in the tray is held against. */
+/** What a notice is held against. */
 export interface Facts {
   isCheckedIn(): Promise<boolean>;
+  /** As the native core has it, which still watches whoever has signed out in the middle of a visit. */
+  isWatchedAtWork(): Promise<boolean>;
+  /** Whether he has said that he goes on after his hours. */
+  isGoingOn(): Promise<boolean>;
+  today(): string;
   /** Whether the office has still to decide about this record. */
   isInReview(recordId: unknown): Promise<boolean>;
   /** Whether the worker may see this item of his feed, and has not read it. */
   isUnread(notificationId: unknown): Promise<boolean>;
+  /** Whether a check-out that no queue would take still waits on the phone. */
+  isCheckOutKept(recordId: unknown): Promise<boolean>;
+  /** Whether hours wait to be sent. */
+  isAttendanceWaiting(): boolean;
+  isStorageFailing(): boolean;
+  sessionExpiresAt(): number | null;
 }
 
 interface NoticeKind {
   /** It stays when its worker signs out. All others go with him. */
   outlivesSignOut?: true;
+  /** Its buttons are answered by whoever posts it, and lead nowhere. */
+  hasButtons?: true;
   /** It goes as soon as it is not. Without this, whoever posts it also removes it. */
   isTrue?(data: PlainRecord, facts: Facts): boolean | Promise<boolean>;
   leadsTo(data: PlainRecord): Destination | null;
@@ -43,11 +56,19 @@ function safeParams(params: unknown): RouteParams | undefined {
   return Object.fromEntries(usable.slice(0, MAX_PARAMS).map(([name, value]) => [name, clip(String(value))]));
 }
 
-const isNotCheckedIn = async (_: PlainRecord, { isCheckedIn }: Facts) => !(await isCheckedIn());
-
 const opens = (pathname: string) => () => ({ pathname });
 const toAttendance = opens('/(tabs)/pontaj');
 const toPermissions = opens('/permissions-setup');
+const toHome = opens('/');
+const toSafety = opens('/siguranta');
+
+const UNTIL_HE_IS_IN: NoticeKind = {
+  isTrue: async (_, { isCheckedIn }) => !(await isCheckedIn()),
+  leadsTo: toAttendance,
+};
+/** It tells what has happened. */
+const OF_ITS_DAY: NoticeKind = { isTrue: ({ day }, { today }) => day === today(), leadsTo: toAttendance };
+const WHILE_HE_IS_IN: NoticeKind = { isTrue: (_, { isCheckedIn }) => isCheckedIn(), leadsTo: toAttendance };
 /** There each item can be read whole. */
 const toFeed = opens('/notificari');
 
@@ -106,17 +127,56 @@ export const NOTICE_KINDS = {
     isTrue: ({ recordId }, { isInReview }) => isInReview(recordId),
     leadsTo: opens('/attendance-review'),
   },
-  attendance_ended_by_office: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
-  attendance_left_elsewhere: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
-  schedule_auto_checkin: { isTrue: isNotCheckedIn, leadsTo: toAttendance },
-  schedule_auto_checkout: { isTrue: (_, { isCheckedIn }) => isCheckedIn(), leadsTo: toAttendance },
+  /** On a phone without the ledger, which sends it again by itself. */
+  checkout_needs_review: {
+    isTrue: ({ recordId }, { isCheckOutKept }) => isCheckOutKept(recordId),
+    leadsTo: toAttendance,
+  },
+  attendance_ended_by_office: UNTIL_HE_IS_IN,
+  attendance_left_elsewhere: UNTIL_HE_IS_IN,
+  schedule_alarm: { isTrue: ({ day }, { today }) => String(day) > today(), leadsTo: toAttendance },
+  schedule_auto_checkin: UNTIL_HE_IS_IN,
+  schedule_auto_checkout: WHILE_HE_IS_IN,
   // Whoever signs out in the middle of a visit is still at work.
-  [DUTY_BOUNDARY_TYPE]: { outlivesSignOut: true, leadsTo: toAttendance },
+  [DUTY_BOUNDARY_TYPE]: {
+    outlivesSignOut: true,
+    isTrue: async ({ phase }, { isWatchedAtWork, isGoingOn }) =>
+      (await isWatchedAtWork()) && (phase === 'maximum_cutoff' || !(await isGoingOn())),
+    leadsTo: toAttendance,
+  },
+  geofence_check_in: { ...UNTIL_HE_IS_IN, hasButtons: true },
+  geofence_check_out: { ...WHILE_HE_IS_IN, hasButtons: true },
+  geofence_site_transition: { ...WHILE_HE_IS_IN, hasButtons: true },
+  geofence_info: {
+    isTrue: async ({ isArrival }, { isCheckedIn }) => (await isCheckedIn()) !== isArrival,
+    leadsTo: toAttendance,
+  },
+  check_in_confirm: OF_ITS_DAY,
+  check_out_confirm: OF_ITS_DAY,
+  working_hours_block: UNTIL_HE_IS_IN,
+  clock_drift_block: UNTIL_HE_IS_IN,
+  pontaj_mode_notice: OF_ITS_DAY,
   tracking_health_issue: { leadsTo: toPermissions },
   tracking_health_reminder: { leadsTo: toPermissions },
+  // Of earlier versions.
+  gps_disabled: { leadsTo: toPermissions },
+  storage_failure: { outlivesSignOut: true, isTrue: (_, { isStorageFailing }) => isStorageFailing(), leadsTo: toHome },
+  token_expiry_warning: {
+    isTrue: ({ expiresAt }, { sessionExpiresAt }) => expiresAt === sessionExpiresAt(),
+    leadsTo: toHome,
+  },
+  // The office's push to a phone of which it hears nothing.
+  sync_failure: { isTrue: (_, { isAttendanceWaiting }) => isAttendanceWaiting(), leadsTo: toAttendance },
+  fall_detected: { leadsTo: toSafety },
+  manual_sos: { leadsTo: toSafety },
+  alert_escalated: { leadsTo: toSafety },
+  alert_acknowledged: { leadsTo: toSafety },
 } satisfies Record<string, NoticeKind>;
 
 export type NoticeType = Exclude<keyof typeof NOTICE_KINDS, `${string}:`> | `worker_notif:${string}`;
+
+export const isNoticeType = (type: unknown): type is NoticeType =>
+  typeof type === 'string' && Object.hasOwn(NOTICE_KINDS, type);
 
 /** A push may name an item of the feed under any type. Null for what this application did not post, and does not know. */
 export function kindOf(data: PlainRecord): NoticeKind | null {

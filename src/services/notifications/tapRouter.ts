@@ -45,7 +45,10 @@ export async function handleKestraneNotificationResponse(
 ): Promise<NotificationResponseOutcome> {
   if (context.isCurrent?.() === false) return NOT_HANDLED;
   const data = isRecord(notification.content.data) ? notification.content.data : {};
-  const destination = kindOf(data)?.leadsTo(data);
+  const kind = kindOf(data);
+  const action = trimmedOrNull(actionIdentifier) ?? 'default';
+  if (kind?.hasButtons && action !== 'default') return NOT_HANDLED;
+  const destination = kind?.leadsTo(data);
   const { ownerKey } = context;
   const feedOwnerKey = trimmedOrNull(data.feedOwnerKey);
   if (!destination || (feedOwnerKey && !ownerKey)) return NOT_HANDLED;
@@ -53,7 +56,6 @@ export async function handleKestraneNotificationResponse(
 
   const { identifier, deliveredAt } = notification;
   const notificationId = trimmedOrNull(data.notificationId);
-  const action = trimmedOrNull(actionIdentifier) ?? 'default';
   // A notice that repeats keeps its identifier: only its time tells one ringing from the next.
   if (!isFirstTime(JSON.stringify([ownerKey, identifier, notificationId, action, deliveredAt]))) return DEDUPLICATED;
 

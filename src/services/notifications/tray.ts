@@ -1,28 +1,69 @@
+import { offlineDb } from '@/database/asyncStorageDb';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
+import { BLOCKED_PROJECTION } from '@/services/attendanceCore/blockedState';
+import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { isCheckOutKept } from '@/services/timeTracking/timeTrackingService/withoutLedger/checkOutReview';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { getNotifications } from '@/utils/notifications';
 import type { PlainRecord } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import { captureFeedOwner, feedOwnerKey, notificationFeed } from './feed';
 import { type Facts, kindOf } from './kinds';
 
-const FACTS: Facts = {
-  // A process that has just begun may not have looked yet whether a visit is open.
-  isCheckedIn: async () => timeTrackingService.isCheckedIn() || (await activeSessionPointer.read()).session !== null,
-  async isInReview(record) {
-    const items = await offlineSyncService.getAttendanceReviewItems(undefined, { failOnLedgerReadError: true });
-    return items.some(({ recordId }) => recordId === record);
-  },
-  async isUnread(notificationId) {
-    if (!captureFeedOwner()) return false;
-    // What the office has pushed may not be in the feed yet.
-    return !(await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
-  },
-};
+/** A process that has just begun may not have looked yet. */
+const isVisitOpen = async () =>
+  timeTrackingService.isCheckedIn() || (await activeSessionPointer.read()).session !== null;
+
+/** What holds at this moment. */
+function lookUpFacts(): Facts {
+  let isCheckedIn: Promise<boolean> | undefined;
+  return {
+    isCheckedIn: () => (isCheckedIn ??= isVisitOpen()),
+    async isWatchedAtWork() {
+      const { activeSession, blockingReasonCode } = await attendanceCoreModule.getUiProjection();
+      if (blockingReasonCode === BLOCKED_PROJECTION.blockingReasonCode) throw new Error('The core does not tell');
+      const { workerId } = readSignedInWorker() ?? {};
+      return Boolean(activeSession) && (!workerId || workerId === activeSession?.workerId);
+    },
+    async isGoingOn() {
+      const { confirmation } = await getAttendanceContinuationState();
+      return Boolean(confirmation && !confirmation.endedAt);
+    },
+    today: () => toRomaniaDateKey(officeTime.now()),
+    async isInReview(record) {
+      const items = await offlineSyncService.getAttendanceReviewItems(undefined, { failOnLedgerReadError: true });
+      return items.some(({ recordId }) => recordId === record);
+    },
+    async isUnread(notificationId) {
+      if (!captureFeedOwner()) return false;
+      // What the office has pushed may not be in the feed yet.
+      return !(await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
+    },
+    isCheckOutKept,
+    isAttendanceWaiting: () => offlineSyncService.getStatus().criticalPendingCount > 0,
+    isStorageFailing: () => offlineDb.readOnlyMode,
+    sessionExpiresAt: () => useAuthStore.getState().sessionExpiresAt,
+  };
+}
+
+/** Answers whether a notice with such data is true now. What cannot be told counts as true. */
+export function holdAgainstFacts(): (data: PlainRecord) => Promise<boolean> {
+  const facts = lookUpFacts();
+  return async (data) => {
+    try {
+      return (await kindOf(data)?.isTrue?.(data, facts)) !== false;
+    } catch {
+      return true;
+    }
+  };
+}
 
 /** A notice that names nobody belongs to whoever is signed in, and goes with him. */
 function isOfWorkerHere({ feedOwnerKey: ownerKey }: PlainRecord): boolean {
@@ -33,12 +74,13 @@ function isOfWorkerHere({ feedOwnerKey: ownerKey }: PlainRecord): boolean {
 /** Takes out of the phone's tray what is somebody else's or no longer true. What cannot be told now stays. */
 export const tidyTray = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
+  const isTrue = holdAgainstFacts();
   for (const { identifier, content } of (await service?.shown()) ?? []) {
     const data = content.data ?? {};
     const kind = kindOf(data);
     if (!kind || useAuthStore.getState().isLoading) continue;
-    const isTrue = await Promise.resolve(kind.isTrue?.(data, FACTS)).catch(() => true);
-    if (isTrue === false || !(kind.outlivesSignOut || isOfWorkerHere(data))) await service?.dismiss(identifier);
+    const isHis = kind.outlivesSignOut || isOfWorkerHere(data);
+    if (!isHis || !(await isTrue(data))) await service?.dismiss(identifier);
   }
 });
 

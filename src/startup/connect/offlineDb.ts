@@ -1,6 +1,6 @@
 import { registerOfflineDbPartners } from '@/database/asyncStorageDb/partners';
 import { activitySegmentService } from '@/services/activity/activitySegmentService';
-import { sendStorageFailureNotification } from '@/utils/notifications';
+import { sendStorageFailureNotification } from '@/services/notifications/systemNotices';
 
 export function connectOfflineDb(): void {
   registerOfflineDbPartners(() => ({ sendStorageFailureNotification, activitySegmentService }));

@@ -10,6 +10,7 @@ import { followOfficeWhenClosed } from '@/services/autoTracking/controller';
 import { followPlanWithNotices } from '@/services/autoTracking/scheduleAlarms';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { notificationFeed } from '@/services/notifications';
+import { scheduleTokenExpiryWarning } from '@/services/notifications/systemNotices';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { attendanceRecoveryService } from '@/services/recovery';
 import { keepOfficeSites } from '@/services/sites/offlineProjects';
@@ -17,7 +18,7 @@ import { registerOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { readWaitingAttendance } from '@/services/workerSession/waitingAttendance';
 import { registerSessionPartners } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
-import { resetBadgeCount, scheduleTokenExpiryWarning } from '@/utils/notifications';
+import { resetBadgeCount } from '@/utils/notifications';
 
 export function connectWorkerSession(): void {
   registerSessionPartners(() => ({

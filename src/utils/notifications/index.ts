@@ -3,18 +3,6 @@ export { ensureNotificationChannels, NOTIFICATION_CHANNELS, type NotificationCha
 export { getInstalledAppName } from './installedAppName';
 export { applyNoticePlan, type PlannedNotice } from './planned';
 export { dismissLegacyMaxShiftCheckoutNotifications } from './removals';
-export {
-  cancelAndDismissNotification,
-  cancelScheduledNotificationsByType,
-  checkoutNeedsReviewNotificationId,
-  dismissNotificationsByType,
-  replaceNotification,
-} from './replaceable';
+export { cancelAndDismissNotification, cancelScheduledNotificationsByType } from './replaceable';
 export { getNotifications, typeOf } from './service';
-export {
-  STORAGE_FAILURE_COPY,
-  scheduleTokenExpiryWarning,
-  sendStorageFailureNotification,
-  tokenExpiryWarningBody,
-} from './systemNotices';
 export { buildTrackingHealthBody, buildTrackingHealthTitle } from './trackingHealthTexts';

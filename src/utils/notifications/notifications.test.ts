@@ -1,5 +1,4 @@
 import { phone } from '@simulator/testing/phone';
-import { notifications } from '#platform/notifications';
 import * as notices from '.';
 
 const tray = () => phone.notifications.state();
@@ -25,22 +24,6 @@ test('the channels of the application, at the phone’s high importance', async 
   });
 });
 
-test('a notice that can be replaced shows once, under its own type', async () => {
-  for (let times = 0; times < 3; times += 1) await notices.sendStorageFailureNotification();
-  expect(tray().shown).toMatchObject([
-    { identifier: 'storage_failure', channelId: 'safety', content: { data: { type: 'storage_failure' } } },
-  ]);
-
-  // The same type under another identifier, as an earlier version posted it.
-  const content = { title: 'Verifică', body: '', data: { type: 'other', entryId: 'e1' } };
-  const input = { type: 'checkout_needs_review', channelId: 'tracking', content } as const;
-  await notices.replaceNotification({ ...input, identifier: notices.checkoutNeedsReviewNotificationId('e1') });
-  await notices.replaceNotification({ ...input, identifier: notices.checkoutNeedsReviewNotificationId('e2') });
-  expect(tray().shown.slice(1)).toMatchObject([
-    { identifier: 'checkout_needs_review:e2', content: { data: { type: 'checkout_needs_review', entryId: 'e1' } } },
-  ]);
-});
-
 test('the false check-outs of earlier versions go', async () => {
   const { post } = notices.getNotifications()!;
   const trigger = { type: 'now' } as const;
@@ -60,31 +43,6 @@ test.each([
 ])('the tracking health codes %j', (codes, title, body) => {
   expect(notices.buildTrackingHealthTitle(codes)).toBe(title);
   expect(notices.buildTrackingHealthBody(codes)).toMatch(body);
-});
-
-test.each([
-  [1, 'următoarele 1 zi ca'],
-  [0, 'următoarele 0 zile ca'],
-  [5, 'următoarele 5 zile ca'],
-])('a session that ends in %d days', (days, words) => {
-  expect(notices.tokenExpiryWarningBody(days)).toContain(words);
-});
-
-test('a phone without notifications, and one that refuses them', async () => {
-  const errors = jest.spyOn(console, 'error').mockImplementation(() => undefined);
-  const service = { ...notices.getNotifications()!, post: async () => Promise.reject(new Error('refused')) };
-  const found = jest.spyOn(notifications, 'service').mockReturnValue(service);
-  await notices.sendStorageFailureNotification();
-  expect(errors.mock.calls).toEqual([
-    ['[Notifications] Failed to send storage failure notification:', new Error('refused')],
-  ]);
-
-  found.mockReturnValue(null);
-  const input = { identifier: 'a', type: 'a', channelId: 'default', content: { title: 'a', body: '' } } as const;
-  expect(await notices.replaceNotification(input)).toBeNull();
-  await notices.sendStorageFailureNotification();
-  await notices.resetBadgeCount();
-  expect(errors).toHaveBeenCalledTimes(1);
 });
 
 test('the badge is cleared whenever the worker comes back', async () => {

@@ -41,13 +41,13 @@ export const transitionNotice = (projectName: string): PontajNotice => ({
 export const arrivalReminder = (projectName: string): PontajNotice => ({
   title: `Ai ajuns la ${projectName || 'proiect'}`,
   body: `Esti aproape de ${projectName || 'proiect'}. Fa check-in cand esti gata.`,
-  data: { type: 'geofence_info' },
+  data: { type: 'geofence_info', isArrival: true },
 });
 
 export const departureReminder = (): PontajNotice => ({
   title: 'Ai parasit proiectul',
   body: 'Nu uita sa faci check-out daca ai terminat ziua.',
-  data: { type: 'geofence_info' },
+  data: { type: 'geofence_info', isArrival: false },
 });
 
 export const checkedInNotice = (): PontajNotice => ({

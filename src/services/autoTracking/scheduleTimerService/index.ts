@@ -134,6 +134,12 @@ export class ScheduleTimerService {
     if (!this.configuration) await this.mark({ schedule: schedule ?? undefined });
   }
 
+  /** As the office has planned it, whether somebody follows it now or not. */
+  async knownSchedule(): Promise<AutomationSchedule | null> {
+    await this.loadState();
+    return this.state.schedule ?? null;
+  }
+
   getTodaySchedule(): ScheduledShift | null {
     if (!this.configuration) return null;
     const now = officeTime.now();

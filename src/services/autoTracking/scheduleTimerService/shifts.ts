@@ -156,3 +156,15 @@ export function findCurrentShift(
   const shifts = [...yesterdays, ...todays];
   return shifts.find(isUnfinished) ?? shifts.find((shift) => endOf(shift) > now) ?? todays.at(-1) ?? null;
 }
+
+/** When the last shift of these hours ends; null where the schedule names none. */
+export function lastEndWithin(
+  schedule: AutomationSchedule,
+  { startTsUtc, endTsUtc }: { startTsUtc: number; endTsUtc: number },
+  now: OfficeMoment,
+): number | null {
+  const lastDay = toRomaniaDateKey(endTsUtc);
+  const shifts = [addDaysToKey(lastDay, -1), lastDay].flatMap((day) => shiftsOfDay(schedule, day, now) ?? []);
+  const ends = shifts.map(endOf).filter((end) => end > startTsUtc && end <= endTsUtc);
+  return ends.length > 0 ? Math.max(...ends) : null;
+}

@@ -4,6 +4,7 @@ import { phone } from '@simulator/testing/phone';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
 import { ModeServiceInMemory, onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
+import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -179,12 +180,9 @@ test('what a clock set right in mid-shift rings hours too early is withdrawn, an
 
 test('a worker who may go on is asked, and after saying so hears only of the last minute', async () => {
   await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
-  expect(planned()).toEqual([
-    ['attendance-duty:rule:before_cutoff', TO - 10 * MINUTE],
-    ['attendance-duty:rule:cutoff', TO],
-  ]);
+  expect(planned()).toEqual([['attendance-duty:rule:cutoff', TO]]);
   expect(tray().scheduled[0]!.content.body).toContain('până la 18:00.');
-  await pass(50 * MINUTE);
+  await pass(61 * MINUTE);
   expect(rung()).toHaveLength(1);
 
   const confirmation = {
@@ -202,7 +200,7 @@ test('a worker who may go on is asked, and after saying so hears only of the las
 
   continuation = { confirmation: { ...confirmation, endedAt: TO }, privacySensingPermission: allowed };
   await pass(5_000);
-  expect(planned()).toEqual([['attendance-duty:rule:cutoff', TO]]);
+  expect([planned(), rung()]).toEqual([[], []]);
 });
 
 test.each([
@@ -303,14 +301,28 @@ test.each<[string, () => unknown]>([
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
 });
 
-test('whose visit the phone ends with his shift is asked before, and not when he can no longer choose', async () => {
-  await mockModeService.setConfig({ mode: 'scheduled_auto', runtimeConfigHydration: 'resolved' } as object);
+test.each([
+  [
+    'whom the phone sees leave, if he is still there after his hours',
+    'full_auto',
+    'Continui munca în afara programului?',
+    TO,
+  ],
+  ['who has to say that he leaves, when he may go', 'manual', 'Continui munca în afara programului?', TO - 10 * MINUTE],
+  [
+    'whose visit the phone ends with his shift, of that alone',
+    'scheduled_auto',
+    'Programul s-a terminat',
+    TO - 30 * MINUTE,
+  ],
+])('the end of a day is told once, to a worker %s', async (_, mode, title, at) => {
+  const schedule = { scheduleType: 'fixed', fixedStartTime: '08:00', fixedEndTime: '15:30' };
+  jest.spyOn(scheduleTimerService, 'knownSchedule').mockResolvedValue(schedule);
+  await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);
   await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
-  const told = tray().scheduled.map(({ content, dueAt }) => [content.title, dueAt]);
-  expect(told).toEqual([
-    ['Continui munca în afara programului?', TO - 10 * MINUTE],
-    ['Programul s-a terminat', TO],
-  ]);
+  expect(tray().scheduled.map(({ content, dueAt }) => [content.title, dueAt])).toEqual([[title, at]]);
+  await pass(90 * MINUTE);
+  expect(tray().shown.map(({ content }) => content.title)).toEqual([title]);
 });
 
 test('what he was asked at the end of his hours goes from the phone’s notices when he leaves', async () => {

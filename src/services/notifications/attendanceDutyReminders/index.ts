@@ -12,18 +12,16 @@ import {
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
+import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerService';
 import { useAuthStore } from '@/store/authStore';
 import { knownTrackingConsent, readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
-import {
-  applyNoticePlan,
-  dismissNotificationsByType,
-  getNotifications,
-  type PlannedNotice,
-  typeOf,
-} from '@/utils/notifications';
+import { applyNoticePlan, getNotifications, type PlannedNotice, typeOf } from '@/utils/notifications';
+import { DUTY_BOUNDARY_TYPE } from '../kinds';
+import { postNotice } from '../post';
+import { tidyTray } from '../tray';
 import { rememberReminders } from './earlyRinging';
-import { DUTY_REMINDER_TYPE, findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminders, STILL_OPEN } from './plan';
+import { findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminder, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -59,16 +57,16 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
     session: openSession,
     now: getAttendancePrivacyNow(),
     isWatched,
-    endsWithShift: scheduledAutoEligible(config),
+    schedule: scheduledAutoEligible(config) ? await scheduleTimerService.knownSchedule() : null,
   };
   const { interval, rule } = findDuty(duty);
   // The stop of an earlier duty stays on the phone.
   if (isStoppedDuty(privacyDutyStop, worker, (interval ?? rule)?.dutyId)) return [];
-  const plan = planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
-  return plan.length > 0 ? plan : WITHOUT_HOURS;
+  const reminder = planDutyReminder(duty, rule && (await getAttendanceContinuationState()));
+  return reminder ? [reminder] : WITHOUT_HOURS;
 }
 
-const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_REMINDER_TYPE;
+const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_BOUNDARY_TYPE;
 
 /** The phone rings a little late, and the two clocks differ. */
 const LATE_MS = 60_000;
@@ -85,7 +83,7 @@ function hasOutlivedSignIn(): boolean {
 async function findChange(service: NotificationService, found: PlannedNotice[] | typeof WITHOUT_HOURS) {
   const soon = getAttendancePrivacyNow() + LATE_MS;
   const end = (await service.scheduled()).find(
-    (one) => isReminder(one) && one.content.data?.phase === 'cutoff' && Number(one.content.data.dueAt) > soon,
+    (one) => isReminder(one) && one.content.data?.phase !== 'maximum_cutoff' && Number(one.content.data?.dueAt) > soon,
   );
   if (found === WITHOUT_HOURS) {
     if (end) return HOURS_WITHDRAWN;
@@ -107,11 +105,8 @@ const refresh = runOnceMoreWhenAsked(async () => {
   // The core ends his visit yet, or finds that he has only stepped out.
   if (change === MADE_MANUAL && isLeaving) return;
   const plan = found === WITHOUT_HOURS ? [] : found;
-  const goesOn = plan.some(({ content }) => content.data?.phase === 'maximum_cutoff');
-  // Whoever has left, or said that he goes on, is asked nothing any more. Signed out in mid-visit he still has to read that
-  // he ends it himself.
-  if (openSession === null || goesOn) await dismissNotificationsByType(DUTY_REMINDER_TYPE);
-  if (change) await service.post(change);
+  void tidyTray();
+  if (change) await postNotice(DUTY_BOUNDARY_TYPE, change);
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;

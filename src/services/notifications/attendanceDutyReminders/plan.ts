@@ -4,26 +4,21 @@ import type {
   DutyContinuationState,
   NativeActiveSession,
 } from '#platform/attendanceCore';
-import type { NotificationRequest } from '#platform/notifications';
 import { findPublishedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { scheduleAutoCheckoutCopy } from '@/services/autoTracking/scheduleTimerService/notices';
+import { type AutomationSchedule, lastEndWithin } from '@/services/autoTracking/scheduleTimerService/shifts';
 import { NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
-import { whenPhoneShows } from '@/utils/time';
+import { officeTime, whenPhoneShows } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
-
-export const DUTY_REMINDER_TYPE = 'attendance_duty_boundary';
+import { DUTY_BOUNDARY_TYPE } from '../kinds';
 
 /** The phone was to end the visit, and no longer does. */
-const leftToHimself = (phase: string, title: string): NotificationRequest => ({
+const leftToHimself = (phase: string, title: string) => ({
   identifier: `attendance-duty:${phase}`,
-  trigger: { type: 'now' },
-  channelId: NOTIFICATION_CHANNELS.tracking,
-  content: {
-    title,
-    body: 'Pontajul tău a rămas deschis și nu se mai încheie singur. Când pleci, deschide Pontaj și alege „Am terminat”.',
-    sound: true,
-    data: { type: DUTY_REMINDER_TYPE, phase },
-  },
+  title,
+  body: 'Pontajul tău a rămas deschis și nu se mai încheie singur. Când pleci, deschide Pontaj și alege „Am terminat”.',
+  sound: true,
+  data: { phase },
 });
 
 /** Nothing ends a visit whose hours are gone: the core no longer looks where the worker is. */
@@ -40,8 +35,8 @@ export interface Duty {
   now: number;
   /** The phone sees the worker leave, and ends his visit. Null until that is known. */
   isWatched: boolean | null;
-  /** The phone ends his visit with the shift, wherever he is. From then on he can only take work up again. */
-  endsWithShift: boolean;
+  /** Where the phone ends his visit with the shift, wherever he is: from then on he can only take work up again. */
+  schedule: AutomationSchedule | null;
 }
 
 const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
@@ -80,11 +75,11 @@ function clockTime(instant: number): string {
   return formatWorkerTime(instant, undefined, 'ro-RO');
 }
 
-/** What the worker is to be told of the end of a duty that is open, each at its time. */
-export function planDutyReminders(duty: Duty, state: DutyContinuationState | null): PlannedNotice[] {
-  const { policy, session, now, isWatched, endsWithShift } = duty;
+/** What tells the worker of the end of a duty that is open. One end is told once. */
+export function planDutyReminder(duty: Duty, state: DutyContinuationState | null): PlannedNotice | null {
+  const { policy, session, now, isWatched, schedule } = duty;
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
-  if (!isOwn || !(now < policy.validUntil)) return [];
+  if (!isOwn || !(now < policy.validUntil)) return null;
 
   const { interval, rule } = findEndingDuty(duty);
   const known = isWatched !== null && { isWatched };
@@ -92,25 +87,28 @@ export function planDutyReminders(duty: Duty, state: DutyContinuationState | nul
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     at: whenPhoneShows(at),
     channelId: NOTIFICATION_CHANNELS.tracking,
-    content: { title, body, sound: true, data: { type: DUTY_REMINDER_TYPE, phase, dueAt: at, ...known } },
+    content: { title, body, sound: true, data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...known } },
   });
 
   if (rule && isContinuing(duty, rule, state)) {
     const body = 'Ai ajuns la limita autorizată de firmă. Deschide Pontaj și alege „Am terminat”.';
-    return [notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body)];
+    return notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body);
   }
-  if (!interval) return [];
+  if (!interval) return null;
   const { endTsUtc } = interval;
-  const question = 'Continui munca în afara programului?';
-  const choice =
-    rule &&
-    `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`;
-  const before = choice ? [notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice)] : [];
-  if (endsWithShift) {
-    const { title, body } = scheduleAutoCheckoutCopy(clockTime(endTsUtc));
-    return [...before, notice('cutoff', endTsUtc, title, body)];
+  if (schedule) {
+    const shiftEnd = lastEndWithin(schedule, interval, officeTime.now()) ?? endTsUtc;
+    const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
+    return notice('cutoff', shiftEnd, title, body);
   }
-  if (choice) return [...before, notice('cutoff', endTsUtc, question, choice)];
-  const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
-  return [notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice)];
+  if (!rule) {
+    const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
+    return notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice);
+  }
+  const question = 'Continui munca în afara programului?';
+  const choice = `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`;
+  // Who has to say that he leaves is asked when he may go. Whom the phone sees leave, only if he is still there afterwards.
+  return isWatched === false
+    ? notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice)
+    : notice('cutoff', endTsUtc, question, choice);
 }

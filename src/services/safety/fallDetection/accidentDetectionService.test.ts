@@ -175,7 +175,7 @@ test('an alert that is acknowledged, or left behind on another site, is not esca
   await fall();
   await start('another');
   await pass(60_000);
-  expect(notices().map(([type]) => type)).toEqual(['manual_sos', undefined, 'fall_detected']);
+  expect(notices().map(([type]) => type)).toEqual(['manual_sos', 'alert_acknowledged', 'fall_detected']);
 });
 
 test("the stop at the application's start does not settle the thresholds", async () => {

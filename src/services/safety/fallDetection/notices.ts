@@ -1,6 +1,6 @@
-import type { NotificationContent } from '#platform/notifications';
 import { alertService } from '@/services/feedback/alertService';
-import { getNotifications } from '@/utils/notifications';
+import { postNotice } from '@/services/notifications/post';
+import { NOTIFICATION_CHANNELS } from '@/utils/notifications';
 
 const TITLES = { fall_detected: '⚠️ CĂDERE DETECTATĂ', manual_sos: '🆘 SOS ACTIVAT' };
 // What may save a life comes first: a locked phone shows only the beginning.
@@ -10,17 +10,11 @@ const NOT_SAVED = 'Incidentul nu a putut fi salvat automat. Cere ajutor imediat 
 const UNANSWERED =
   'Nu ai răspuns pe telefon. Raportul rămâne activ în fluxul operațional; cere ajutor imediat și sună la 112 dacă există pericol.';
 
-/** Never rejects: the alarm goes on without its notice. Only its type makes a notice loud in the open application. */
-async function post(content: NotificationContent): Promise<void> {
-  try {
-    await getNotifications()?.post({ content: { ...content, sound: true }, trigger: { type: 'now' } });
-  } catch (error) {
-    console.warn('[AccidentDetection] A notice could not be posted', error);
-  }
-}
+/** There is one alarm at a time: what it has come to takes the place of how it began. */
+const ALARM = { identifier: 'safety_alarm', channelId: NOTIFICATION_CHANNELS.safety, sound: true };
 
 export function postAlert(type: keyof typeof TITLES, isSaved: boolean): Promise<void> {
-  return post({ title: TITLES[type], body: isSaved ? SAVED : NOT_SAVED, priority: 'max', data: { type } });
+  return postNotice(type, { ...ALARM, title: TITLES[type], body: isSaved ? SAVED : NOT_SAVED, priority: 'max' });
 }
 
 /** The same in the application itself. Resolves when somebody has confirmed it. */
@@ -29,15 +23,16 @@ export async function showAlert(type: keyof typeof TITLES, isSaved: boolean): Pr
 }
 
 export const postEscalation = (isSaved: boolean) =>
-  post({
+  postNotice('alert_escalated', {
+    ...ALARM,
     title: '🚨 ALERTĂ ESCALADATĂ',
     body: isSaved ? UNANSWERED : NOT_SAVED,
     priority: 'max',
-    data: { type: 'alert_escalated' },
   });
 
 export const postAcknowledgement = () =>
-  post({
+  postNotice('alert_acknowledged', {
+    ...ALARM,
     title: '✅ Confirmat',
     body: 'Alarma telefonului a fost oprită. Confirmarea operațională rămâne în sistem până este verificată.',
   });

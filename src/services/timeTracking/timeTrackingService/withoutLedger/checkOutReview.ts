@@ -1,8 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { postNotice } from '@/services/notifications/post';
 import { createChain } from '@/utils/async';
-import { NOTIFICATION_CHANNELS } from '@/utils/notifications/channels';
-import { checkoutNeedsReviewNotificationId, replaceNotification } from '@/utils/notifications/replaceable';
 import { syncEngine } from '../partners';
 import { persistLocalCheckOutSnapshot, type QueuedCheckOut, toCheckOutData } from './queuedCheckOut';
 
@@ -25,18 +24,17 @@ export async function keepForReview(request: QueuedCheckOut, reason: string, ope
   await keyValue.setItem(KEY_PREFIX + recordId, JSON.stringify(kept));
   const setAside = { convex_id: 'needs_review', status: 'needs_review', synced: 1 } as const;
   await persistLocalCheckOutSnapshot(request, operationId, setAside);
-  await replaceNotification({
-    identifier: checkoutNeedsReviewNotificationId(recordId),
-    type: 'checkout_needs_review',
-    channelId: NOTIFICATION_CHANNELS.tracking,
-    content: {
-      title: 'Pontaj de verificat',
-      body: 'Am salvat pontajul pe telefon. Echipa noastră îl verifică și îl trimite mai departe.',
-      data: { type: 'checkout_needs_review', recordId, operationId },
-      categoryIdentifier: 'tracking',
-    },
+  await postNotice('checkout_needs_review', {
+    identifier: `checkout_needs_review:${recordId}`,
+    title: 'Pontaj de verificat',
+    body: 'Am salvat pontajul pe telefon. Echipa noastră îl verifică și îl trimite mai departe.',
+    data: { recordId, operationId },
+    categoryIdentifier: 'tracking',
   });
 }
+
+export const isCheckOutKept = async (recordId: unknown) =>
+  (await keyValue.getItem(`${KEY_PREFIX}${recordId}`)) !== null;
 
 const inTurn = createChain();
 let seenSyncAt: number | null | undefined;
