@@ -7,9 +7,15 @@ export interface Bodies {
   bytes: Uint8Array;
 }
 
+export interface CarriedRequest extends Omit<HttpRequest, 'timeoutMs'> {
+  signal: AbortSignal;
+  /** For whoever can tell that a part of the body has left. */
+  onSent?(): void;
+}
+
 /** Carries one request and tells the answer's head before its body. It rejects when the signal ends it. */
 export type Transport = <Kind extends keyof Bodies>(
-  request: Omit<HttpRequest, 'timeoutMs'> & { signal: AbortSignal },
+  request: CarriedRequest,
   kind: Kind,
   onHead: (head: HttpHead) => void,
 ) => Promise<{ head: HttpHead; body: Bodies[Kind] }>;
@@ -30,11 +36,16 @@ export function createHttpClient(transport: Transport): HttpClient {
       if (!ok || expectedLength === undefined || announced === undefined) return;
       if (Number(announced) !== expectedLength) end('Unexpected content length');
     };
-    const limit = setTimeout(() => end('Request timeout'), timeoutMs);
+    let limit: ReturnType<typeof setTimeout> | undefined;
+    const onSent = () => {
+      clearTimeout(limit);
+      limit = setTimeout(() => end('Request timeout'), timeoutMs);
+    };
+    onSent();
     if (signal?.aborted) cancel();
     signal?.addEventListener('abort', cancel);
     try {
-      const answer = await transport({ ...request, signal: abort.signal }, kind, checkLength);
+      const answer = await transport({ ...request, signal: abort.signal, onSent }, kind, checkLength);
       // A short body may have arrived with its head, before the refusal could stop it.
       if (ownReason) throw new Error(ownReason);
       return answer;

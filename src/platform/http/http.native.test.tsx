@@ -54,3 +54,18 @@ test('another length than the expected one ends the download', async () => {
   await expect(answer).rejects.toThrow('Unexpected content length');
   expect(mockAndroid.abortRequest).toHaveBeenCalledWith(1);
 });
+
+test('a slow upload has time as long as something moves', async () => {
+  jest.useFakeTimers();
+  const ended = jest.fn();
+  const upload = http.request({ method: 'POST', url, body: new Uint8Array(3), timeoutMs: 1000 }).catch(ended);
+  for (const sent of [1, 2, 3]) {
+    await jest.advanceTimersByTimeAsync(900);
+    tell('didSendNetworkData', sent, 3);
+  }
+  expect(ended).not.toHaveBeenCalled();
+  await jest.advanceTimersByTimeAsync(1000);
+  await upload;
+  expect(ended).toHaveBeenCalledWith(new Error('Request timeout'));
+  jest.useRealTimers();
+});

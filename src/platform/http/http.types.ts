@@ -3,7 +3,7 @@ export interface HttpRequest {
   url: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
-  /** 30000 when absent. */
+  /** 30000 when absent. Counts anew from each part of the body that the phone has sent: a slow network is no silent one. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }

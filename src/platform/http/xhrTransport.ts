@@ -22,7 +22,7 @@ function withContentType({ headers = {}, body }: HttpRequest): Record<string, st
 /** The phone's `fetch` hands out a body that broke off as if it were whole. This reports the break. */
 export const xhrTransport: Transport = (request, kind, onHead) =>
   new Promise((done, fail) => {
-    const { method, url, body, signal } = request;
+    const { method, url, body, signal, onSent } = request;
     if (signal.aborted) throw new Error('Aborted');
     const xhr = new XMLHttpRequest();
     xhr.open(method, url);
@@ -31,6 +31,7 @@ export const xhrTransport: Transport = (request, kind, onHead) =>
     xhr.onreadystatechange = () => {
       if (xhr.readyState === xhr.HEADERS_RECEIVED) onHead(headOf(xhr, url));
     };
+    if (onSent) xhr.upload.onprogress = onSent;
     xhr.onload = () => {
       const content = kind === 'text' ? xhr.responseText : new Uint8Array(xhr.response ?? 0);
       done({ head: headOf(xhr, url), body: content as Bodies[typeof kind] });

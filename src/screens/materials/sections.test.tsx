@@ -13,6 +13,7 @@ import type { MyRequestRow } from '@/services/materials/myMaterials';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
+import { timers } from '@/utils/time';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
@@ -153,6 +154,22 @@ describe('site deliveries', () => {
     await act(async () => photo.resolve("Nord's note"));
     await sees(/Biroul face NIR-ul/);
     expect(sent).toMatchObject([{ orderId: 'Nord', invoicePhotoStorageId: "Nord's note" }]);
+  });
+
+  test('a photo that does not get through keeps nobody from confirming without it, and comes to no receipt later', async () => {
+    uploadGateReceiptPhoto.mockImplementationOnce(
+      (...[, , , signal]) =>
+        new Promise((_, fail) => (signal as AbortSignal).addEventListener('abort', () => fail(new Error('cancelled')))),
+    );
+    const limits = jest.spyOn(timers, 'setTimeout');
+    await open('Nord');
+    await photograph();
+    await begin('Confirm ce a venit');
+    await act(async () => limits.mock.calls.find(([, limitMs]) => limitMs === 15_000)![0]());
+    await sees(/^Poza nu s-a trimis/);
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(sent).toMatchObject([{ orderId: 'Nord' }]);
   });
 
   test('an open form stays when the list behind it cannot be read again, or has nothing left', async () => {

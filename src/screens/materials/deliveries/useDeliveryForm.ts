@@ -6,6 +6,7 @@ import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
   type BegunReceipt,
   dropBegunReceipt,
@@ -38,6 +39,7 @@ import {
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import { RECEIPT_UNREADABLE } from '@/services/materials/receipts';
 import { isCompleteOwner } from '@/store/authStore';
+import { timers } from '@/utils/time';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -60,7 +62,7 @@ interface OpenForm extends Told {
   /** What was begun cannot be read: a new receipt may be the second one. */
   isUnreadable: boolean;
   /** Ends with the photo at the server, or with an error in the form. */
-  photographing: Promise<void> | null;
+  photographing: { ended: Promise<void>; giveUp(): void } | null;
   /** Confirmed, and sent as soon as the photo is there. */
   isAwaitingPhoto: boolean;
   error: string | null;
@@ -227,12 +229,15 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     });
   }
 
-  /** The photo belongs to this receipt: a slow network must not part them. One that fails is told before. */
+  /** The photo belongs to this receipt. One that fails, or that he has waited for in vain, is told before. */
   async function submitWithPhoto(): Promise<void> {
     const asked = latest.current;
     if (asked?.photographing) {
+      const { ended, giveUp } = asked.photographing;
       edit({ isAwaitingPhoto: true });
-      await asked.photographing;
+      const limit = timers.setTimeout(giveUp, ANSWER_LIMIT_MS);
+      await ended;
+      timers.clearTimeout(limit);
       change(asked, { isAwaitingPhoto: false });
       if (!isOpen(asked) || latest.current?.error) return;
     }
@@ -242,15 +247,17 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
   function snapAviz(): void {
     const asked = latest.current;
     if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
-    edit({ error: null, photographing: photograph(asked, asked.delivery.record.orderId) });
+    const abort = new AbortController();
+    const ended = photograph(asked, asked.delivery.record.orderId, abort.signal);
+    edit({ error: null, photographing: { ended, giveUp: () => abort.abort() } });
   }
 
-  async function photograph(asked: OpenForm, orderId: string): Promise<void> {
+  async function photograph(asked: OpenForm, orderId: string, signal: AbortSignal): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
       const fileUri = await operations.takeAvizPhoto();
       if (!fileUri || !isOpen(asked)) return;
-      await keepPhoto(asked, await operations.uploadGateReceiptPhoto(session, orderId, fileUri));
+      await keepPhoto(asked, await operations.uploadGateReceiptPhoto(session, orderId, fileUri, signal));
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {

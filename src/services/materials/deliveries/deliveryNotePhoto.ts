@@ -19,13 +19,14 @@ export async function uploadGateReceiptPhoto(
   session: CapturedSession,
   orderId: string,
   fileUri: string,
+  signal: AbortSignal,
 ): Promise<string> {
   try {
     const uploadUrl = await callNow(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', {
       orderId,
     });
     if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
-    return await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
+    return await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix, signal });
   } finally {
     await files.remove(fileUri).catch(() => undefined);
   }
