@@ -58,6 +58,7 @@ export const fieldListTexts = {
   'Inspectat la': 'Inspected on',
   'Ultima utilizare': 'Last used',
   'Raport de lucrare': 'Task report',
+  'Pași bifați': 'Ticked steps',
   Problemă: 'Problem',
   'Înregistrare în jurnal': 'Journal entry',
   'Ore la utilaj': 'Machine hours',

@@ -1,4 +1,5 @@
 import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
+import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 import { finiteOrNull, firstText } from '@/utils/plainData';
 import type { OfficeMoment } from '@/utils/time';
@@ -11,7 +12,6 @@ type FieldPaper = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' 
 
 const TOLD_FOR_MS = 14 * 86_400_000;
 const KINDS = {
-  task_event: 'Raport de lucrare',
   issue_report: 'Problemă',
   daily_log_create: 'Înregistrare în jurnal',
   equipment_usage: 'Ore la utilaj',
@@ -20,9 +20,13 @@ const KINDS = {
   equipment_custody: 'Predare de utilaj',
 };
 
-const kindOf = ({ actionType }: FieldPaper) => (KINDS as Partial<Record<string, string>>)[actionType];
-const isReport = ({ actionType, payload }: FieldPaper) =>
-  actionType === 'task_event' && payload.eventType === 'completion_submitted';
+const OF_TASK = { completion_submitted: 'Raport de lucrare', [STEPS_EVENT]: 'Pași bifați' };
+
+function kindOf({ actionType, payload }: FieldPaper): string | undefined {
+  const [kinds, kind]: [Partial<Record<string, string>>, string] =
+    actionType === 'task_event' ? [OF_TASK, String(payload.eventType)] : [KINDS, actionType];
+  return kinds[kind];
+}
 
 /** There is no other end to an event's attempts than the server's refusal. */
 const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: TaskWorkerEvent): FieldPaper => ({
@@ -44,14 +48,15 @@ export function stoppedFieldPapers(
   events: readonly TaskWorkerEvent[],
   now: OfficeMoment,
 ): FieldPaper[] {
-  const reported = new Set<string>();
+  const newer = new Set<string>();
   return [...actions, ...events.map(fromEvent)]
     .sort((one, other) => other.occurredAt - one.occurredAt)
     .filter((paper) => {
-      if (paper.actionType !== 'task_event') return kindOf(paper);
-      const { subjectId } = paper.subject;
-      const isLatest = isReport(paper) && !reported.has(subjectId);
-      if (isLatest) reported.add(subjectId);
+      const kind = kindOf(paper);
+      if (paper.actionType !== 'task_event' || !kind) return kind;
+      const what = `${kind} ${paper.subject.subjectId}`;
+      const isLatest = !newer.has(what);
+      newer.add(what);
       return isLatest;
     })
     .filter(

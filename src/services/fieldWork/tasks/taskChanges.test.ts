@@ -46,6 +46,14 @@ const settled = (taskId: string) =>
     expect((await bridge.listMobileAgentPendingTaskTransitions({ ...owner, taskIds: [taskId] })).rows).toEqual([]);
   });
 
+/** What the worker reads of it, without its day. */
+const told = async () =>
+  stoppedFieldPapers(
+    await bridge.listMobileAgentRelease1FieldActions(),
+    await bridge.listMobileAgentRelease1TaskEvents(),
+    clock.now(),
+  ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d+ \p{L}+\.?/u, ''));
+
 /** Answers why the backend refused it, or null. */
 async function queue(taskId: string, payload: PlainRecord) {
   const operationId = bridge.createMobileFieldOperationId();
@@ -107,12 +115,6 @@ test.each(['by its sheet', 'by its page'])(
     const { taskId } = task;
     const give = (workerId: string) =>
       backend().change((db) => changeTask({ db, now: clock.now() }, db.get('tasks', taskId)!, { workerId }));
-    const told = async () =>
-      stoppedFieldPapers(
-        await bridge.listMobileAgentRelease1FieldActions(),
-        await bridge.listMobileAgentRelease1TaskEvents(),
-        clock.now(),
-      ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d.*?(?= · )/, ''));
     await startTask(task);
     await settled(taskId);
     phone.network.disconnect();
@@ -212,6 +214,7 @@ test('ticks of an older list, a missing photo and wrong types are refused', asyn
   expect(await queue(taskId, { eventType: 'started' })).toBeNull();
   expect(await queue(taskId, ticks)).toBeNull();
   expect(await queue(taskId, ticks)).toBe('task_steps_binding_stale');
+  await until(async () => expect(await told()).toEqual(['Pași bifați']));
   expect(await queue(taskId, { eventType: 'completion_submitted' })).toBe('task_photo_required');
   expect(await queue(taskId, { eventType: 'completion_submitted', evidenceRefs: ['x'] })).toBe('task_evidence_invalid');
   expect(await queue(taskId, { eventType: 'completion_submitted', workMinutes: '7:30' })).toBe('task_event_invalid');
