@@ -8,14 +8,16 @@ import { FontScaleText } from '../text';
 
 interface OutboxStoppedProps {
   /** The line says which one it is, on a screen that is not about one thing. */
-  actions: readonly (QueuedAction & { operationId: string; line?: string })[];
+  actions: readonly (QueuedAction & { operationId: string; line?: string; canCorrect?: boolean })[];
   /** The caller tells of its failure. */
   onRetry(operationId: string): Promise<unknown>;
+  /** What was refused stays refused: its text goes back into the form. */
+  onCorrect?(operationId: string): void;
   noun?: OutboxNoun;
 }
 
 /** Field actions that have not reached the server, each with what becomes of it. */
-export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStoppedProps) {
+export function OutboxStopped({ actions, onRetry, onCorrect, noun = 'action' }: OutboxStoppedProps) {
   const { copy } = useMobileCopy();
   const [retried, setRetried] = useState<string | null>(null);
   if (actions.length === 0) return null;
@@ -44,6 +46,13 @@ export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStopp
                 label={copy(retried === action.operationId ? 'Se retrimite…' : 'Retrimite')}
                 isDisabled={retried !== null}
                 onPress={() => retry(action.operationId)}
+              />
+            )}
+            {action.canCorrect && onCorrect && (
+              <Button
+                variant="outline"
+                label={copy('Corectează și trimite din nou')}
+                onPress={() => onCorrect(action.operationId)}
               />
             )}
           </View>

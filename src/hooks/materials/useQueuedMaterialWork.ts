@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { FieldAction } from '@/database/mobileAgentV1';
-import { withoutCorrected } from '@/services/materials/correctedRequests';
 import { queuedMaterialWork } from '@/services/materials/queuedWork';
 import { listMobileAgentRelease1FieldActions } from '@/services/mobileAgent/bridge';
 import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
@@ -15,7 +14,7 @@ export function useQueuedMaterialWork() {
   const reload = useCallback(async (): Promise<void> => {
     const isNewest = beginRead();
     const listed = await listMobileAgentRelease1FieldActions()
-      .then((all) => withoutCorrected(queuedMaterialWork(all)))
+      .then(queuedMaterialWork)
       .catch(() => null);
     if (listed && isNewest() && isCurrent()) setActions(listed);
   }, [isCurrent, beginRead]);

@@ -12,7 +12,6 @@ export const machineTexts = {
   Trimite: 'Send',
   'Cererea păstrată pe telefon nu s-a putut citi. Nu trimitem altă operație până la recuperarea ei.':
     'The request kept on the phone could not be read. We will send nothing else until it is recovered.',
-  'Renunță la cerere': 'Give up the request',
   'Reîncearcă citirea cererii': 'Retry reading the request',
   'Cerere în așteptarea confirmării. Datele originale sunt păstrate; reîncercarea folosește aceeași cerere.':
     'Request awaiting confirmation. The original details are kept; a retry uses the same request.',

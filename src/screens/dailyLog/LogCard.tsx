@@ -1,4 +1,6 @@
 import { View } from 'react-native';
+import { Button } from '@/components/Button';
+import { correctRefused } from '@/components/fieldWork/correctRefused';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
@@ -13,6 +15,7 @@ const STATUS_LOOK: Readonly<Record<string, { icon: IconName; tone: ToneName }>> 
   accepted: { icon: 'checkmark-circle-outline', tone: 'green' },
   review: { icon: 'alert-circle-outline', tone: 'amber' },
   failed: { icon: 'alert-circle-outline', tone: 'amber' },
+  refused: { icon: 'alert-circle-outline', tone: 'red' },
 };
 const ON_PHONE = { icon: 'phone-portrait-outline', tone: 'neutral' } as const;
 
@@ -23,7 +26,8 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
   const { createdAt, date, weather, temperature, photos = [], syncState = '' } = log;
   const status = STATUS_LOOK[syncState] ?? ON_PHONE;
   const sky = WEATHER.find(({ value }) => value === weather);
-  return (
+  const { operationId } = log;
+  const card = (
     <View accessible accessibilityLabel={spokenCard(log, projectName)} style={fieldLayout.card}>
       <View style={layout.row}>
         <Icon name="document-text-outline" size={20} color={INK_SURFACES.textMuted} />
@@ -40,6 +44,7 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
       ))}
       <View accessibilityLiveRegion="polite">
         <Remark icon={status.icon} tone={status.tone} text={copy(statusTextOf(log))} />
+        {!!log.refusal && <FontScaleText style={type.small}>{log.refusal}</FontScaleText>}
       </View>
       {(photos.length > 0 || !!log.issues) && (
         <View style={fieldLayout.pair}>
@@ -49,6 +54,17 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
           {!!log.issues && <Remark icon="warning-outline" tone="amber" text={copy('Problemă notată')} />}
         </View>
       )}
+    </View>
+  );
+  if (syncState !== 'refused' || !operationId) return card;
+  return (
+    <View style={fieldLayout.group}>
+      {card}
+      <Button
+        variant="outline"
+        label={copy('Corectează și trimite din nou')}
+        onPress={() => void correctRefused(operationId)}
+      />
     </View>
   );
 }

@@ -84,6 +84,7 @@ const STATUS_TEXTS: Readonly<Record<string, string>> = {
   accepted: 'Primit de server',
   review: 'Necesită verificare',
   failed: 'Trimiterea necesită atenție',
+  refused: 'Nu s-a trimis',
 };
 
 export const statusTextOf = ({ syncState }: WorkerDailyLog) => STATUS_TEXTS[syncState ?? ''] ?? 'Salvat pe telefon';

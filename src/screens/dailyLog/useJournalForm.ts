@@ -1,3 +1,4 @@
+import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
@@ -38,6 +39,15 @@ export function useJournalForm(screen: DailyLogState) {
   useEffect(() => {
     if (needsDay) void start();
   }, [needsDay]);
+
+  const { open: asked } = useLocalSearchParams();
+  // What was refused has been put back into the draft, below this screen's hands.
+  useEffect(() => {
+    if (asked !== 'entry') return;
+    router.setParams({ open: undefined });
+    editor.catchUp();
+    setOpen(true);
+  }, [asked, editor]);
 
   const isFrozen = !!value?.submission;
   const isLocationMissing = !!value?.projectId && !locations.some(({ _id }) => _id === value.projectId);

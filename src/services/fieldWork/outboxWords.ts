@@ -44,7 +44,7 @@ const REFUSAL_REASONS: [RegExp, string][] = [
   [/invalid|too_many|too_long|range/i, 'Datele nu au fost primite așa cum erau scrise.'],
 ];
 
-export function refusalReason({ lastErrorCode }: QueuedAction): string | null {
+export function refusalReason({ lastErrorCode }: { lastErrorCode?: string | null }): string | null {
   const reason = REFUSAL_REASONS.find(([pattern]) => pattern.test(lastErrorCode ?? ''))?.[1];
   return reason ? copy(reason) : null;
 }

@@ -67,10 +67,11 @@ function PendingHandOver({ actions, isBusy }: Props) {
 function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   return (
-    <View style={card}>
+    <View key={usage.corrects} style={card}>
       <Heading text={copy('Notez orele de azi')} />
       <UsageFields onEdit={editUsage} tasks={taskChoices} usage={usage} />
       <TextField
+        autoFocus={!!usage.corrects}
         label={copy('Observație opțională')}
         maxLength={2000}
         onChangeText={(notes) => editUsage({ notes })}
@@ -85,53 +86,55 @@ function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }
   );
 }
 
-function Inspection({ actions, isBusy }: Props) {
+function Inspection({ actions: { inspection, editInspection, saveInspection }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   return (
-    <View style={card}>
+    <View key={inspection.corrects} style={card}>
       <Heading text={copy('Inspecție rapidă')} />
-      <Choices<EquipmentActions['verdict']>
-        chosen={actions.verdict}
+      <Choices<typeof inspection.verdict>
+        chosen={inspection.verdict}
         isDisabled={isBusy}
-        onChoose={actions.setVerdict}
+        onChoose={(verdict) => editInspection({ verdict })}
         options={[
           { value: 'functional', text: copy('Funcțional') },
           { value: 'defective', text: copy('Defect'), isWarning: true },
         ]}
       />
       <TextField
+        autoFocus={!!inspection.corrects}
         label={copy('Ce ai verificat?')}
         maxLength={2000}
         multiline
-        onChangeText={actions.setInspectionNote}
-        value={actions.inspectionNote}
+        onChangeText={(note) => editInspection({ note })}
+        value={inspection.note}
       />
       <Button
-        isDisabled={isBusy || actions.inspectionNote.trim().length < 3}
+        isDisabled={isBusy || inspection.note.trim().length < 3}
         label={copy('Salvează inspecția')}
-        onPress={actions.saveInspection}
+        onPress={saveInspection}
         variant="secondary"
       />
     </View>
   );
 }
 
-function Defect({ actions, isBusy }: Props) {
+function Defect({ actions: { defect, editDefect, saveDefect }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   return (
-    <View style={card}>
+    <View key={defect.corrects} style={card}>
       <Heading text={copy('Raportează un defect')} />
       <TextField
+        autoFocus={!!defect.corrects}
         label={copy('Ce nu funcționează?')}
         maxLength={2000}
         multiline
-        onChangeText={actions.setDefect}
-        value={actions.defect}
+        onChangeText={editDefect}
+        value={defect.reason}
       />
       <Button
-        isDisabled={isBusy || !actions.defect.trim()}
+        isDisabled={isBusy || !defect.reason.trim()}
         label={copy('Salvează defectul')}
-        onPress={actions.saveDefect}
+        onPress={saveDefect}
         variant="secondary"
       />
     </View>

@@ -82,7 +82,7 @@ function Subject(asked: AskedSubject) {
           text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })}
         />
       )}
-      <OutboxStopped actions={detail.stoppedActions} onRetry={detail.retryStopped} />
+      <OutboxStopped actions={detail.stoppedActions} onCorrect={equipment.correct} onRetry={detail.retryStopped} />
       <SubjectFacts snapshot={snapshot} />
       {isTask && <TaskPanel actions={task} isBusy={isBusy} task={snapshot} />}
       {subjectType === 'issue' && <IssuePanel actions={issue} isBusy={isBusy} issue={snapshot.payload} />}

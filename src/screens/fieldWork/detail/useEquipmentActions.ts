@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEntered } from '@/hooks/useEntered';
+import { reopenRefused } from '@/services/fieldWork/corrections';
+import { EMPTY_MACHINE_FORMS } from '@/services/fieldWork/machines/forms';
 import { inspectionRevisionOf } from '@/services/fieldWork/machines/inspections';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { toText } from '@/utils/plainData';
@@ -8,7 +10,6 @@ import type { OfficePayload } from '@/utils/time';
 import { custodyOf } from './equipmentRules';
 import type { SubjectDetail } from './useSubjectDetail';
 
-const NO_USAGE = { hours: '', litres: '', notes: '', taskId: null as string | null };
 const HANDED_OVER = {
   return: 'Predarea e salvată pe telefon; biroul o confirmă.',
   lost: 'Pierderea e salvată pe telefon.',
@@ -33,14 +34,20 @@ export function useEquipmentActions(detail: SubjectDetail) {
   const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
   const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
   const machineId = subjectType === 'equipment' ? detail.subjectId : null;
-  const [typedUsage, setUsage] = useEntered('machine_usage', machineId, NO_USAGE);
+  const {
+    equipment_usage: noUsage,
+    equipment_inspection: noInspection,
+    equipment_defect: noDefect,
+  } = EMPTY_MACHINE_FORMS;
+  const [typedUsage, setUsage] = useEntered('equipment_usage', machineId, noUsage);
   // A machine that has moved does not take the other site's task along.
   const usage = { ...typedUsage, taskId: taskChoices.find(({ id }) => id === typedUsage.taskId)?.id ?? null };
-  const [verdict, setVerdict] = useEntered<'functional' | 'defective'>('machine_verdict', machineId, 'functional');
-  const [inspectionNote, setInspectionNote] = useEntered('machine_inspection', machineId, '');
-  const [defect, setDefect] = useEntered('machine_defect', machineId, '');
+  const [inspection, setInspection] = useEntered('equipment_inspection', machineId, noInspection);
+  const [defect, setDefect] = useEntered('equipment_defect', machineId, noDefect);
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
-  const [showsMore, setShowsMore] = useState(false);
+  // What was begun there is not hidden from whoever comes back to it.
+  const [isToggled, setShowsMore] = useState<boolean | null>(null);
+  const showsMore = isToggled ?? (inspection !== noInspection || defect !== noDefect);
 
   return {
     ...custody,
@@ -52,12 +59,10 @@ export function useEquipmentActions(detail: SubjectDetail) {
     taskChoices,
     usage,
     editUsage: (change: Partial<typeof usage>) => setUsage({ ...typedUsage, ...change }),
-    verdict,
-    setVerdict,
-    inspectionNote,
-    setInspectionNote,
+    inspection,
+    editInspection: (change: Partial<typeof inspection>) => setInspection({ ...inspection, ...change }),
     defect,
-    setDefect,
+    editDefect: (reason: string) => setDefect({ ...defect, reason }),
     handOver,
     setHandOver,
     showsMore,
@@ -85,30 +90,40 @@ export function useEquipmentActions(detail: SubjectDetail) {
         'equipment_usage',
         { ...amounts, notes: usage.notes.trim() || undefined, taskId: usage.taskId ?? undefined },
         'Utilizarea este salvată pe telefon.',
-        { onRecorded: () => setUsage(NO_USAGE) },
+        { corrects: usage.corrects, onRecorded: () => setUsage(noUsage) },
       );
     },
     saveInspection: () =>
       record(
         'equipment_inspection',
         {
-          verdict,
-          note: inspectionNote.trim(),
+          verdict: inspection.verdict,
+          note: inspection.note.trim(),
           expectedRevision: inspectionRevisionOf(payload, detail.actions),
         },
         'Inspecția este salvată pe telefon.',
         {
           collectEvidence: true,
-          onRecorded() {
-            setInspectionNote('');
-            setVerdict('functional');
-          },
+          corrects: inspection.corrects,
+          onRecorded: () => setInspection(noInspection),
         },
       ),
     saveDefect: () =>
-      record('equipment_defect', { action: 'report', reason: defect.trim() }, 'Defectul este salvat pe telefon.', {
-        collectEvidence: true,
-        onRecorded: () => setDefect(''),
-      }),
+      record(
+        'equipment_defect',
+        { action: 'report', reason: defect.reason.trim() },
+        'Defectul este salvat pe telefon.',
+        {
+          collectEvidence: true,
+          corrects: defect.corrects,
+          onRecorded: () => setDefect(noDefect),
+        },
+      ),
+    /** Into the form of this page, also where that is folded up. */
+    correct: (operationId: string) =>
+      reopenRefused(operationId).then(
+        () => setShowsMore(null),
+        () => complain('Nu s-a putut salva pe telefon. Încearcă din nou.'),
+      ),
   };
 }

@@ -6,6 +6,7 @@ import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { canCorrect } from '@/services/fieldWork/corrections';
 import {
   getMobileAgentRelease1FieldSubject,
   getMobileAgentRelease1VerifiedEvidence,
@@ -25,6 +26,8 @@ export interface AskedSubject {
 
 interface RecordOptions {
   collectEvidence?: boolean;
+  /** What the office has refused, and this one is recorded for. */
+  corrects?: string;
   /** Runs while the screen is still busy. */
   onRecorded?(): unknown;
 }
@@ -57,7 +60,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     actionType: FieldActionType,
     payload: OfficePayload,
     successText: string,
-    { collectEvidence, onRecorded }: RecordOptions = {},
+    { collectEvidence, corrects, onRecorded }: RecordOptions = {},
   ): Promise<void> {
     if (!snapshot || !isCompleteOwner(session)) return;
     await run(async () => {
@@ -71,6 +74,7 @@ export function useSubjectDetail(asked: AskedSubject) {
         : null;
       const result = await recordMobileAgentRelease1FieldAction({
         expectedOwner: session,
+        corrects,
         guardPendingTask: isTaskEvent,
         operationId,
         idempotencyKey: operationId,
@@ -99,7 +103,9 @@ export function useSubjectDetail(asked: AskedSubject) {
     /** Those of a task are known by its transitions. */
     actions,
     waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
-    stoppedActions: actions.filter(({ state }) => state === 'dead_letter'),
+    stoppedActions: actions
+      .filter(({ state }) => state === 'dead_letter')
+      .map((action) => ({ ...action, canCorrect: canCorrect(action) })),
     message,
     setMessage,
     complain,

@@ -8,6 +8,7 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
+import { canCorrect } from '@/services/fieldWork/corrections';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { fieldPaperLine, stoppedFieldPapers } from '@/services/fieldWork/stoppedPapers';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
@@ -128,7 +129,11 @@ export function useFieldList() {
     pending: usePendingTaskTransitions(taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
-    stopped: (papers.value ?? []).map((paper) => ({ ...paper, line: fieldPaperLine(paper, list, locale) })),
+    stopped: (papers.value ?? []).map((paper) => ({
+      ...paper,
+      line: fieldPaperLine(paper, list, locale),
+      canCorrect: canCorrect(paper, list),
+    })),
     retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
     filter,
     setFilter,

@@ -1,29 +1,9 @@
 import { type SiteTaskChoices, TASK_CHOICES_SHOWN } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
-import type { FieldIssueDraft, FieldIssueDraftScope } from '@/services/fieldWork/issues/draft';
+import type { FieldIssueDraftScope } from '@/services/fieldWork/issues/draft';
 import type { FieldIssueDraftState } from '@/services/fieldWork/issues/draftEditor';
 
 export type ReportEntry = Pick<FieldIssueDraftScope, 'entryProjectId' | 'entryCategory'>;
-
-export function draftHasContent(
-  draft: FieldIssueDraft | null,
-  { entryProjectId, entryCategory }: ReportEntry,
-): boolean {
-  if (!draft) return false;
-  return (
-    !!(
-      draft.title ||
-      draft.description ||
-      draft.location ||
-      draft.submission ||
-      draft.blocksWork ||
-      draft.relatedTaskId
-    ) ||
-    (draft.projectId ?? entryProjectId) !== entryProjectId ||
-    draft.severity !== 'medium' ||
-    draft.category !== entryCategory
-  );
-}
 
 export function draftNote({ value, status, error }: FieldIssueDraftState, hasContent: boolean): string {
   if (error === 'read') return 'Ciorna nu poate fi citită. Nu o înlocuim automat.';

@@ -7,7 +7,12 @@ import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
-import { type FieldIssueFields, fieldIssueDraftSubmissionInput, saysEnough } from '@/services/fieldWork/issues/draft';
+import {
+  draftHasContent,
+  type FieldIssueFields,
+  fieldIssueDraftSubmissionInput,
+  saysEnough,
+} from '@/services/fieldWork/issues/draft';
 import {
   getMobileAgentRelease1VerifiedEvidence,
   handleMobileAgentRelease1Wake,
@@ -15,7 +20,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
-import { draftHasContent, type ReportEntry } from './problemRules';
+import type { ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
 
 const NOT_SAVED = 'Problema nu a putut fi salvată pe telefon. Verifică sesiunea și spațiul liber.';

@@ -51,8 +51,8 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
       {panel.isRefused && (
         <Button
           isDisabled={isBusy}
-          label={copy('Renunță la cerere')}
-          onPress={() => panel.giveUp(pending)}
+          label={copy('Corectează și trimite din nou')}
+          onPress={() => panel.correct(pending)}
           variant="outline"
         />
       )}

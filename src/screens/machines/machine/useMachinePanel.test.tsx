@@ -15,7 +15,7 @@ const MACHINE = {
   },
 };
 
-test('a command that the server has refused can be given up, and the machine takes another', async () => {
+test('a command that the server has refused opens in its form again, and goes out corrected', async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
   jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
@@ -26,6 +26,7 @@ test('a command that the server has refused can be given up, and the machine tak
   await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
 
   send.mockRejectedValueOnce(new Error('Connection lost while mutation was in flight'));
+  act(() => panel.current.open('defect'));
   act(() => panel.current.edit({ note: 'Frâna nu ține' }));
   await act(async () => panel.current.submit('defect'));
   await waitFor(() => expect(panel.current).toMatchObject({ isBusy: false, pending: { door: 'defect' } }));
@@ -35,8 +36,8 @@ test('a command that the server has refused can be given up, and the machine tak
   const pending = panel.current.pending as Parameters<typeof panel.current.send>[0];
   await act(async () => void (await panel.current.send(pending)));
   await waitFor(() => expect(panel.current.isRefused).toBe(true));
-  await act(async () => void (await panel.current.giveUp(pending)));
-  expect(panel.current).toMatchObject({ pending: null, isRefused: false });
+  await act(async () => void (await panel.current.correct(pending)));
+  expect(panel.current).toMatchObject({ pending: null, isRefused: false, door: 'defect' });
 
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
   expect(panel.current).toMatchObject({ form: { note: 'Frâna nu ține' }, read: { state: 'ready' } });
@@ -44,4 +45,6 @@ test('a command that the server has refused can be given up, and the machine tak
   await act(async () => panel.current.submit('defect'));
   await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
   expect(send.mock.lastCall![1]).toMatchObject({ reason: 'Frâna nu ține', sessionToken: 'renewed' });
+  act(() => panel.current.open('defect'));
+  expect(panel.current.form.note).toBe('');
 });

@@ -2,13 +2,18 @@ import { useCallback, useEffect, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useEntered } from '@/hooks/useEntered';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
+import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { officeTime } from '@/utils/time';
 import { type DoorForm, EMPTY_FORM, isFilledIn, newCommand, payloadOf } from './doors';
 import { sendCommand } from './sendCommand';
 import { useMachineRead } from './useMachineRead';
+
+const FORM = 'site_machine';
+const subjectOf = (equipmentId: string, door: Door) => `${equipmentId} ${door}`;
 
 export type MachinePanel = ReturnType<typeof useMachinePanel>;
 
@@ -21,7 +26,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const tasks = useSiteTaskChoices(machine?.projectId).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [pending, setPending] = useState<SiteMachineCommand | null | 'loading' | 'error'>('loading');
   const [door, setDoor] = useState<Door | null>(null);
-  const [typed, setTyped] = useState(EMPTY_FORM);
+  const [typed, setTyped] = useEntered(FORM, door && subjectOf(equipmentId, door), EMPTY_FORM);
   // A machine that has moved does not take the other site's task along.
   const form = { ...typed, taskId: tasks.find(({ id }) => id === typed.taskId)?.id ?? null };
   const [showsMore, setShowsMore] = useState(false);
@@ -46,16 +51,21 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
       if (!outcome.isFinished) return;
       setPending(null);
       setDoor(null);
+      // Also of a command that was begun before the application ended: its form is not open.
+      EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, command.door) }).set(
+        undefined,
+      );
       setShowsMore(false);
       void read.reload();
     });
 
-  const giveUp = (command: SiteMachineCommand) =>
+  /** What was refused opens in its form again. */
+  const correct = (command: SiteMachineCommand) =>
     run(async () => {
       await siteMachinePendingCommands.giveUp(scope, command);
       setRefused(false);
-      setMessage(null);
       setPending(null);
+      setDoor(command.door === 'keep' ? null : command.door);
       void read.reload();
     });
 
@@ -73,7 +83,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     readPending,
     isRefused,
     send,
-    giveUp,
+    correct,
     submit,
     door,
     form,
@@ -81,12 +91,11 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     setShowsMore,
     message,
     isBusy,
-    edit: (change: Partial<DoorForm>) => setTyped((last) => ({ ...last, ...change })),
+    edit: (change: Partial<DoorForm>) => setTyped({ ...typed, ...change }),
     /** Null closes the form. */
     open(chosen: Door | null): void {
       if (isBusy) return;
       setMessage(null);
-      setTyped(EMPTY_FORM);
       if (chosen === 'keep') submit(chosen);
       else setDoor(chosen);
     },

@@ -1,6 +1,5 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { FieldAction } from '@/database/mobileAgentV1';
-import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
@@ -27,7 +26,6 @@ const sites = (...ids: string[]): AssignedProjectsState => ({
 
 jest.mock('@/services/mobileAgent/bridge', () => ({
   ...jest.requireActual('@/services/mobileAgent/bridge'),
-  listMobileAgentRelease1FieldActions: jest.fn(),
   listMobileAgentRelease1FieldSubjects: jest.fn(),
   recordMobileAgentRelease1FieldAction: jest.fn(),
 }));
@@ -141,60 +139,36 @@ test('a request that was sent goes to the outbox also when its screen is left at
   expect(await materialRequestDraftService.load(BOGDAN)).toEqual(emptyMaterialRequestDraft());
 });
 
-test('a refused request goes once its correction is on the phone, whatever that asks for, and no other goes with it', async () => {
-  const refusedOn = (subjectId: string) =>
-    ({
-      ...{ ...BOGDAN, operationId: `field:${subjectId}`, actionType: 'material_request', state: 'dead_letter' },
-      ...{ failureDisposition: 'permanent', subject: { subjectType: 'site', subjectId } },
-      payload: { materialName: 'Nisip', quantity: 2, unit: 'mc' },
-    }) as unknown as FieldAction;
-  const [ofSite, ofHouse] = [refusedOn('bloc'), refusedOn('casa')];
-  jest.mocked(agent.listMobileAgentRelease1FieldActions).mockResolvedValue([ofSite, ofHouse]);
-  const { result, rerender } = renderHook(
-    (isOpen: boolean) => ({ form: useRequestForm(propsOf({ preset: null, isOpen })), queued: useQueuedMaterialWork() }),
-    { initialProps: true },
-  );
-  const write = (changes: object) => act(() => result.current.form.draft.editor.update(changes));
-  const send = async () => {
-    await act(() => result.current.form.send());
-    await act(() => result.current.queued.reload());
-    return result.current.queued.actions;
-  };
-  await waitFor(() => expect(result.current.queued.actions).toHaveLength(2));
-  write(refusedRequest(ofSite));
-  write({ quantity: '3' });
-  expect(await send()).toEqual([ofHouse]);
+test.each([
+  ['material_request', useRequestForm, refusedRequest, { quantity: 2, unit: 'mc' }, { quantity: 2 }],
+  ['material_consumption', useUsageForm, refusedUse, { quantityMilli: 2500, unit: 'sac' }, { quantityMilli: 2500 }],
+] as const)(
+  'a refused %s opens with its content, and what is sent says that it takes its place',
+  async (actionType, useForm, contentOf, amount, sent) => {
+    const refused = {
+      ...{ ...BOGDAN, operationId: 'field:refused', actionType, subject: { subjectType: 'site', subjectId: 'bloc' } },
+      payload: { materialId: 'ciment', materialName: 'Ciment', ...amount },
+    } as unknown as FieldAction;
+    const { result, rerender } = renderHook((isOpen: boolean) => useForm(propsOf({ preset: null, isOpen })), {
+      initialProps: true,
+    });
+    await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+    const write = (changes: object) => act(() => result.current.draft.editor.update(changes));
+    write(contentOf(refused));
+    record.mockClear();
+    await act(() => result.current.send());
+    expect(record.mock.calls).toMatchObject([[{ corrects: 'field:refused', payload: sent }]]);
 
-  // A correction that was given up is none of what is asked for next.
-  write(refusedRequest(ofHouse));
-  write({ materialName: '', quantity: '' });
-  rerender(false);
-  rerender(true);
-  write({ materialName: 'Var', quantity: '1' });
-  expect(await send()).toEqual([ofHouse]);
-});
-
-test('a refused use of material opens with its content, and goes once its correction is on the phone', async () => {
-  const refused = {
-    ...{ ...BOGDAN, operationId: 'field:ciment', actionType: 'material_consumption', state: 'dead_letter' },
-    ...{ failureDisposition: 'permanent', subject: { subjectType: 'site', subjectId: 'bloc' } },
-    payload: { materialId: 'ciment', materialName: 'Ciment', quantityMilli: 2500, unit: 'sac' },
-  } as unknown as FieldAction;
-  jest.mocked(agent.listMobileAgentRelease1FieldActions).mockResolvedValue([refused]);
-  const { result } = renderHook(() => ({
-    form: useUsageForm(propsOf({ preset: null })),
-    queued: useQueuedMaterialWork(),
-  }));
-  await waitFor(() => expect(result.current.queued.actions).toHaveLength(1));
-  await waitFor(() => expect(result.current.form.draft.value).not.toBeNull());
-  act(() => result.current.form.draft.editor.update(refusedUse(refused)));
-  expect(result.current.form.draft.value).toMatchObject({ materialName: 'Ciment', quantity: '2,5', unit: 'sac' });
-  record.mockClear();
-  await act(() => result.current.form.send());
-  expect(record.mock.calls).toMatchObject([[{ payload: { materialId: 'ciment', quantityMilli: 2500 } }]]);
-  await act(() => result.current.queued.reload());
-  expect(result.current.queued.actions).toEqual([]);
-});
+    // A correction that was given up is none of what is asked for next.
+    write(contentOf(refused));
+    write({ materialName: '', quantity: '', materialId: null });
+    rerender(false);
+    rerender(true);
+    write({ materialName: 'Var', quantity: '1', materialId: 'var' });
+    await act(() => result.current.send());
+    expect(record.mock.lastCall![0].corrects).toBeNull();
+  },
+);
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
   const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };

@@ -49,6 +49,8 @@ export interface FieldIssueDraft extends FieldIssueFields {
   /** New at every edit. */
   revision: string;
   submission: FieldIssueSubmission | null;
+  /** What the office has refused, and this one is written for. */
+  correctsId?: string;
 }
 
 const LONG_ID = 768;
@@ -115,6 +117,26 @@ export function requireDraft(value: unknown): FieldIssueDraft {
   return draft;
 }
 
+export function draftHasContent(
+  draft: FieldIssueDraft | null,
+  { entryProjectId, entryCategory }: Pick<FieldIssueDraftScope, 'entryProjectId' | 'entryCategory'>,
+): boolean {
+  if (!draft) return false;
+  return (
+    !!(
+      draft.title ||
+      draft.description ||
+      draft.location ||
+      draft.submission ||
+      draft.blocksWork ||
+      draft.relatedTaskId
+    ) ||
+    (draft.projectId ?? entryProjectId) !== entryProjectId ||
+    draft.severity !== 'medium' ||
+    draft.category !== entryCategory
+  );
+}
+
 export function requireScope({ companyId, workerId, entryProjectId, entryCategory }: FieldIssueDraftScope): void {
   const isValid =
     isId(companyId, LONG_ID) &&
@@ -149,6 +171,7 @@ export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draf
     expectedOwner: { companyId: scope.companyId, workerId: scope.workerId },
     operationId: submission.operationId,
     idempotencyKey: submission.operationId,
+    corrects: draft.correctsId,
     actionType: 'issue_report' as const,
     subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
     payload: dropUndefined({

@@ -22,7 +22,7 @@ export class JournalDraftEditor extends OpenDraft<SessionOwner, JournalDraft> {
     if (!held || held.submission || hasJournalDraftEdits(held) || this.isStarting) return;
     this.isStarting = true;
     try {
-      await this.write({ ...held, date, initialProjectId, projectId: initialProjectId });
+      await this.write({ ...held, date, initialProjectId, projectId: initialProjectId, correctsId: undefined });
     } finally {
       this.isStarting = false;
     }

@@ -31,6 +31,8 @@ export interface JournalDraft {
   issues: string;
   /** Set once the entry was made ready to be sent: it can then only be sent again as it is. */
   submission: JournalDraftSubmission | null;
+  /** What the office has refused, and this one is written for. */
+  correctsId?: string;
 }
 
 /** The longest that the form takes. */
@@ -121,7 +123,7 @@ export function parseJournalTemperature(typed: string): number | null | undefine
 
 export function journalDraftCreateInput(owner: CompleteSessionOwner, draft: JournalDraft): NewDailyLog {
   journalDraftStorageKey(owner);
-  const { projectId, date, weather, notes, workDescription, issues, submission } = requireDraft(draft);
+  const { projectId, date, weather, notes, workDescription, issues, submission, correctsId } = requireDraft(draft);
   if (!submission || !projectId || !date) throw new Error('journal_draft_not_prepared');
   const temperature = parseJournalTemperature(draft.temperature);
   if (temperature === null) throw new Error('journal_draft_temperature_invalid');
@@ -131,6 +133,6 @@ export function journalDraftCreateInput(owner: CompleteSessionOwner, draft: Jour
     ...(temperature !== undefined && { temperature }),
     ...(notes && { notes }),
     ...(issues && { issues }),
-    submission: { ...submission, expectedOwner: { companyId, workerId } },
+    submission: { ...submission, expectedOwner: { companyId, workerId }, corrects: correctsId },
   };
 }

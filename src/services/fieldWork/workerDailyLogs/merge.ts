@@ -1,4 +1,5 @@
 import { finiteOrNull } from '@/utils/plainData';
+import { refusalReason } from '../outboxWords';
 import type { QueuedFieldAction } from './partners';
 
 /** One entry of the worker's site journal. */
@@ -15,7 +16,9 @@ export interface WorkerDailyLog {
   notes?: string;
   photos?: unknown[];
   /** Of an entry that the backend does not list yet, how far it has come; of the others, what the backend says. */
-  syncState?: 'accepted' | 'review' | 'failed' | 'local';
+  syncState?: 'accepted' | 'review' | 'refused' | 'failed' | 'local';
+  /** Why the server has refused it, where that can be told. */
+  refusal?: string | null;
 }
 
 export const DAILY_LOG_ACTION = 'daily_log_create';
@@ -73,6 +76,7 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
       issues: text(payload.issues),
       notes: text(payload.notes),
       syncState: syncStateOf(action),
+      refusal: refusalReason(action),
     },
   ];
 }
@@ -84,5 +88,6 @@ function syncStateOf({
 }: QueuedFieldAction): WorkerDailyLog['syncState'] {
   if (receipt === 'accepted' || receipt === 'duplicate') return 'accepted';
   if (receipt === 'review_required' || failure === 'review_required') return 'review';
+  if (failure === 'permanent') return 'refused';
   return failure || state === 'dead_letter' ? 'failed' : 'local';
 }

@@ -14,6 +14,7 @@ export interface QueuedFieldAction {
   serverReceiptStatus?: 'accepted' | 'duplicate' | 'review_required' | 'rejected' | null;
   failureDisposition?: 'permanent' | 'transient_exhausted' | 'review_required' | null;
   state: string;
+  lastErrorCode?: string | null;
 }
 
 export interface NewFieldAction {
@@ -25,6 +26,8 @@ export interface NewFieldAction {
   occurredAt: OfficeTime;
   /** Refuses to record it for anybody else. */
   expectedOwner?: { companyId: string; workerId: string };
+  /** A refused entry that this one takes the place of. */
+  corrects?: string;
 }
 
 /** Queues what the worker does at a site, and delivers it. */

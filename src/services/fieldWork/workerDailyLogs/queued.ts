@@ -18,6 +18,8 @@ export interface NewDailyLog {
     operationId: string;
     occurredAt: OfficeTime;
     expectedOwner: { companyId: string; workerId: string };
+    /** A refused entry that this one takes the place of. */
+    corrects?: string;
   };
 }
 
@@ -62,7 +64,7 @@ export class QueuedDailyLogs {
     const operationId = submission?.operationId ?? `field_daily_log:${occurredAt.toString(36)}:${tail}`;
     const { date = occurredAt, weather, temperature, workDescription, issues, notes } = entry;
     const recorded = await findFieldActionQueue()?.recordMobileAgentRelease1FieldAction({
-      ...(submission && { expectedOwner: submission.expectedOwner }),
+      ...(submission && { expectedOwner: submission.expectedOwner, corrects: submission.corrects }),
       operationId,
       idempotencyKey: operationId,
       actionType: DAILY_LOG_ACTION,

@@ -9,6 +9,8 @@ const store = (key: string, text: string) => (text === '{}' ? keyValue.removeIte
 export interface DraftKind<Scope, Draft> {
   /** Begins the codes of its failures. */
   code: string;
+  /** Of its JSON. Left out for a form whose fields are all short. */
+  mostCharacters?: number;
   /** Without the session's generation: the same worker finds the draft again after a new sign-in. */
   keyOf(scope: Scope): string;
   empty(scope: Scope): Draft;
@@ -25,7 +27,7 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
   const inTurn = createKeyedChain();
 
   function bounded(text: string): string {
-    if (text.length > MOST_CHARACTERS) throw new Error(`${kind.code}_unreadable`);
+    if (text.length > (kind.mostCharacters ?? MOST_CHARACTERS)) throw new Error(`${kind.code}_unreadable`);
     return text;
   }
 

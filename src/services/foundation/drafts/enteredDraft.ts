@@ -21,6 +21,8 @@ const keyOf = ({ companyId, workerId, form, subject }: EnteredScope) =>
 /** For forms that need no rules of their own. */
 export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
   code: 'entered_draft',
+  // A delivery may have hundreds of lines. Android reads back about 2 MB of one entry.
+  mostCharacters: 500_000,
   keyOf,
   empty: () => ({}),
   checked(value) {
@@ -77,4 +79,13 @@ export class EnteredDraft<Value> {
     const stored = await enteredDrafts.load(this.scope).catch(() => ({}));
     if (!this.isChanged && 'value' in stored) this.store.setState(stored as Entered<Value>, true);
   }
+}
+
+/** As if the worker had entered it, unless he has begun something there. */
+export async function enterUnlessBegun<Value>(scope: EnteredScope, value: Value): Promise<void> {
+  const draft = EnteredDraft.of<Value>(scope);
+  const end = draft.use();
+  await draft.load();
+  if (draft.store.getState().value === undefined) draft.set(value);
+  end();
 }

@@ -48,6 +48,11 @@ export abstract class OpenDraft<Scope, Draft extends object> {
     if (turn === this.loads) this.store.setState(loaded);
   };
 
+  /** With what was written elsewhere since. */
+  readonly catchUp = (): void => {
+    if (this.store.getState().status === 'saved') void this.load();
+  };
+
   /** Writes that are under way still end, and show nothing. */
   readonly close = (): void => {
     this.loads += 1;

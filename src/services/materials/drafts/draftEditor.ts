@@ -32,16 +32,10 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<
     const draft = await this.prepare(projectId);
     if (!isCurrent()) return false;
     const input = this.service.inputOf(this.ownScope(), draft);
-    await this.service.beforeRecording(this.ownScope(), draft);
     const answer = await recordMobileAgentRelease1FieldAction(input);
     if (!isCurrent()) return false;
     if (answer.status !== 'recorded' || answer.id !== input.operationId) throw new Error(this.service.receiptMismatch);
     await this.clearAfterQueue(input.operationId);
     return isCurrent();
-  };
-
-  /** When its screen comes back to the front. */
-  readonly catchUp = (): void => {
-    if (this.store.getState().status === 'saved') void this.load();
   };
 }

@@ -3,7 +3,6 @@ import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import type { OfficePayload, OfficeTime } from '@/utils/time';
-import { rememberCorrected } from '../correctedRequests';
 
 /** Fixed when the worker sends, so that every later try records the very same action. */
 export interface DraftSubmission {
@@ -115,11 +114,6 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     empty,
     receiptMismatch: kind.receiptMismatch,
 
-    /** Before each try to record it: every list of what waits is read again as soon as that is done. */
-    async beforeRecording(owner: CompleteSessionOwner, { correctsId }: Draft): Promise<void> {
-      if (correctsId) await rememberCorrected(owner, correctsId);
-    },
-
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
     frozen(draft: Draft, projectId: string, occurredAt: OfficeTime): Draft {
       if (draft.submission) return draft;
@@ -145,10 +139,11 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
       const { companyId, workerId } = owner;
       keyOf(owner);
       const sound = checked(draft);
-      const { submission, projectId } = sound;
+      const { submission, projectId, correctsId } = sound;
       if (!submission || !projectId) throw new Error(`${kind.code}_not_prepared`);
       return {
         expectedOwner: { companyId, workerId },
+        corrects: correctsId,
         operationId: submission.operationId,
         idempotencyKey: submission.operationId,
         occurredAt: submission.occurredAt,

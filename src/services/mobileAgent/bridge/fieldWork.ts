@@ -12,6 +12,7 @@ import {
 import { isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
+import { rememberCorrected, withoutCorrected } from '../corrected';
 import type { FieldActionInput, TaskEventInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
 import { ensureMobileAgentRelease1Configured as host } from './host';
@@ -25,15 +26,25 @@ export const recordMobileAgentRelease1TaskEvent = (event: TaskEventInput) => hos
 export const endMobileAgentRelease1TaskEventCall = (eventId: string, outcome: TaskCallOutcome) =>
   host().endTaskEventCall(eventId, outcome);
 
-export const recordMobileAgentRelease1FieldAction = (action: FieldActionInput) => host().recordFieldAction(action);
+export async function recordMobileAgentRelease1FieldAction({
+  corrects,
+  ...action
+}: FieldActionInput & {
+  /** What the office has refused, and this one is recorded for: it leaves every list, for the expected owner. */
+  corrects?: string | null;
+}) {
+  // Before it is recorded: with that, every list is read again.
+  if (corrects && action.expectedOwner) await rememberCorrected(action.expectedOwner, corrects);
+  return host().recordFieldAction(action);
+}
 
 export const retryMobileAgentRelease1FieldAction = (operationId: string) => host().retryFieldAction(operationId);
 
-/** Out of the newest, oldest first. */
+/** Out of the newest, oldest first; without what was refused and has been corrected. */
 export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {
   const session = await getRelease1Session();
   const actions = session ? await store.listFieldActions(session, FIELD_ACTIONS_LISTED) : [];
-  return actions.filter((action) => !actionType || action.actionType === actionType);
+  return withoutCorrected(actions.filter((action) => !actionType || action.actionType === actionType));
 }
 
 /** What the worker did with tasks, apart from the field actions. */

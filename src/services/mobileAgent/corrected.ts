@@ -1,11 +1,10 @@
 import { keyValue } from '#platform/keyValue';
-import type { FieldAction } from '@/database/mobileAgentV1';
-import type { CompleteSessionOwner } from '@/store/authStore';
+import type { FieldAction, MobileAgentWorker } from '@/database/mobileAgentV1';
 
-const keyOf = ({ companyId, workerId }: CompleteSessionOwner, operationId: string) =>
+const keyOf = ({ companyId, workerId }: MobileAgentWorker, operationId: string) =>
   `@material_request_corrected_v1:${companyId}:${workerId}:${operationId}`;
 
-export const rememberCorrected = (owner: CompleteSessionOwner, refusedId: string): Promise<void> =>
+export const rememberCorrected = (owner: MobileAgentWorker, refusedId: string): Promise<void> =>
   keyValue.setItem(keyOf(owner, refusedId), 'sent');
 
 /** The phone keeps what was refused for good. Whoever still saw it after he has corrected it would ask a third time. */

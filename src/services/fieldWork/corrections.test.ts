@@ -1,0 +1,87 @@
+import { officeTime } from '@/utils/time';
+import '@/services/offlineSync/testing/backendAddress';
+import { DEMONSTRATION } from '@simulator/backend';
+import { until } from '@simulator/testing/until';
+import type { FieldActionType } from '@/database/mobileAgentV1';
+import {
+  ensureMobileAgentRelease1Configured,
+  handleMobileAgentRelease1Wake,
+  listMobileAgentRelease1FieldActions,
+  recordMobileAgentRelease1FieldAction,
+} from '@/services/mobileAgent/bridge';
+import { withSyncEngine } from '@/services/offlineSync/testing';
+import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
+import { enteredDrafts } from '../foundation/drafts/enteredDraft';
+import { reopenRefused } from './corrections';
+import { fieldIssueDraftSubmissionInput } from './issues/draft';
+import { fieldIssueDraftService } from './issues/fieldIssueDraftService';
+import { journalDraftCreateInput, journalDraftService } from './workerDailyLogs/journalDraftService';
+
+const { company: companyId, workers, sites } = DEMONSTRATION;
+const owner = { companyId, workerId: workers.ion };
+const NOON = officeTime.told(1_750_000_000_000);
+const problems = { ...owner, entryProjectId: null, entryCategory: 'other' } as const;
+const submission = (kind: string) => ({ operationId: `field_${kind}:new`, occurredAt: NOON, evidence: null });
+const { backend } = withSyncEngine();
+
+const toSend: Partial<Record<FieldActionType, () => Promise<unknown>>> = {
+  async issue_report() {
+    const draft = { ...(await fieldIssueDraftService.load(problems)), submission: submission('issue') };
+    return fieldIssueDraftSubmissionInput(problems, draft);
+  },
+  async daily_log_create() {
+    const draft = { ...(await journalDraftService.load(owner)), submission: submission('daily_log') };
+    const { submission: sent, projectId, ...payload } = journalDraftCreateInput(owner, draft);
+    return { payload, corrects: sent!.corrects, subject: { projectId } };
+  },
+  async equipment_defect() {
+    const { value } = await enteredDrafts.load({ ...owner, form: 'equipment_defect', subject: 'excavator' });
+    const { corrects, reason } = value as Record<string, string>;
+    return { payload: { action: 'report', reason }, corrects };
+  },
+};
+
+test.each<[FieldActionType, Record<string, string | number | boolean>]>([
+  [
+    'issue_report',
+    {
+      ...{ title: 'Gol fără plasă', description: 'La etajul doi', category: 'safety', severity: 'high' },
+      ...{ location: 'Scara A', blocksWork: true },
+    },
+  ],
+  [
+    'daily_log_create',
+    {
+      date: NOON,
+      weather: 'rainy',
+      workDescription: 'Șapă',
+      temperature: -2.5,
+      issues: 'Ploaie',
+      notes: 'Trei oameni',
+    },
+  ],
+  ['equipment_defect', { action: 'report', reason: 'Pierde ulei' }],
+])('a refused %s opens with its content, and goes once its correction is on the phone', async (actionType, payload) => {
+  await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: workers.ion }));
+  await ensureMobileAgentRelease1Configured().publishCapabilities();
+  await handleMobileAgentRelease1Wake();
+  const projectId = sites.titan;
+  const subject =
+    actionType === 'equipment_defect'
+      ? ({ subjectType: 'equipment', subjectId: 'excavator', projectId } as const)
+      : ({ subjectType: 'site', subjectId: projectId, projectId } as const);
+  const action = { actionType, subject, payload, expectedOwner: captureSession() } as never;
+  const { id } = (await recordMobileAgentRelease1FieldAction(action)) as { id: string };
+  await until(async () =>
+    expect(await listMobileAgentRelease1FieldActions(actionType)).toMatchObject([{ failureDisposition: 'permanent' }]),
+  );
+
+  expect(await reopenRefused(id)).toEqual(expect.any(String));
+  expect(await toSend[actionType]!()).toMatchObject({ payload, corrects: id });
+  await recordMobileAgentRelease1FieldAction({ ...(action as object), corrects: id } as never);
+  expect(await listMobileAgentRelease1FieldActions(actionType)).not.toContainEqual(
+    expect.objectContaining({ operationId: id }),
+  );
+  expect(await reopenRefused(id)).toBeNull();
+});
