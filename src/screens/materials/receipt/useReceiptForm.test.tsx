@@ -34,6 +34,24 @@ test('a confirmation that the changed delivery no longer allows can be ended, an
   expect(form.current).toMatchObject({ isPending: false, entered: { i: '15' }, canConfirm: true });
 });
 
+test('what was counted is there again when the form is opened anew, until the office has it', async () => {
+  const { result: form, unmount } = renderHook(() => useReceiptForm(() => undefined));
+  await act(() => form.current.openReceipt(delivered(15)));
+  act(() => form.current.type('i', '11'));
+  unmount();
+  const { result: again } = renderHook(() => useReceiptForm(() => undefined));
+  await act(() => again.current.openReceipt(delivered(15)));
+  await waitFor(() => expect(again.current.entered).toEqual({ i: '11' }));
+  const counted = { receipt: { receiptStatus: 'success' }, result: { success: true } };
+  const confirm = jest.spyOn(singleCalls, 'mutation').mockResolvedValueOnce(counted);
+  await act(async () => again.current.confirmDelivered());
+  await waitFor(() => expect(again.current.request).toBeNull());
+  expect(confirm.mock.lastCall![1]).toMatchObject({ itemReceipts: [{ quantityReceived: 11 }] });
+  await act(() => again.current.openReceipt(delivered(15)));
+  await act(async () => undefined);
+  expect(again.current.entered).toEqual({ i: '15' });
+});
+
 test('a form that is opened again while its confirmation is on its way closes with it', async () => {
   let answer!: (counted: object) => void;
   const answered = new Promise<object>((resolve) => {

@@ -1,6 +1,8 @@
 import { useRef, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useEntered } from '@/hooks/useEntered';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import {
   canBeReceived,
   confirmReceipt,
@@ -16,13 +18,18 @@ import { isCompleteOwner } from '@/store/authStore';
 const CHANGED = 'Livrarea s-a schimbat. Reîncarcă cererea înainte de confirmare.';
 const UNCONFIRMED = 'Nu am primit confirmarea exactă de la server. Reîncearcă aceeași comandă când ai conexiune.';
 
+const FORM = 'material_receipt';
+const NOTHING_TYPED: EnteredQuantities = {};
+
 export type ReceiptForm = ReturnType<typeof useReceiptForm>;
 
 /** Lives under one session. `onChange` follows whatever makes the lists on the screen old. */
 export function useReceiptForm(onChange: () => void) {
   const { session, isCurrent } = useWorkerSession();
   const [request, setRequest] = useState<MaterialRequestRecord | null>(null);
-  const [entered, setEntered] = useState<EnteredQuantities>({});
+  const [proposed, setProposed] = useState<EnteredQuantities>({});
+  const [typed, setTyped] = useEntered(FORM, request?._id ?? null, NOTHING_TYPED);
+  const entered = { ...proposed, ...typed };
   const [isPending, setPending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
@@ -42,7 +49,7 @@ export function useReceiptForm(onChange: () => void) {
       const intent = await readReceiptIntent(session, asked._id);
       if (!isLatest()) return;
       setPending(intent !== null);
-      setEntered(quantitiesToStartWith(asked, intent));
+      setProposed(quantitiesToStartWith(asked, intent));
       setRequest(asked);
     } catch {
       if (isLatest()) setError(RECEIPT_UNREADABLE);
@@ -57,6 +64,9 @@ export function useReceiptForm(onChange: () => void) {
     setError(null);
     try {
       const outcome = await confirmReceipt({ session, request }, entered, () => isShown() && setPending(true));
+      const { companyId, workerId } = session;
+      if (outcome === 'counted')
+        EnteredDraft.of({ companyId, workerId, form: FORM, subject: request._id }).set(undefined);
       if (isShown()) {
         opened.current.isStillWanted = false;
         setRequest(null);
@@ -79,7 +89,7 @@ export function useReceiptForm(onChange: () => void) {
     canConfirm: isReady && !confirming.isBusy,
     openReceipt,
     close: () => setRequest(null),
-    type: (itemId: string, text: string) => setEntered((before) => ({ ...before, [itemId]: text })),
+    type: (itemId: string, text: string) => setTyped({ ...typed, [itemId]: text }),
     confirmDelivered: () => confirming.run(confirm),
   };
 }
