@@ -11,6 +11,7 @@ import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
+import { replaceOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { type MobileSessionBootstrapResult, useMobileSessionBootstrap } from './useMobileSessionBootstrap';
 
@@ -173,16 +174,20 @@ test('the mock-location gate and the projects for attendance by hand follow the 
 
 test('a backend that does not serve the whole picture is asked section by section', async () => {
   backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body: { status: 'disabled' } } });
+  const schedule = jest.fn(async () => undefined);
+  replaceOfficeFollowers({ schedule });
   const { result } = renderHook(() => useMobileSessionBootstrap({ recentEntryLimit: 3 }));
   await waitFor(() => expect(result.current).toMatchObject({ status: 'disabled', isFallback: true, isLoading: false }));
   const { myStats, myProjects, myTimeEntries, session, worker } = result.current;
   expect(myStats!.weekDailyHours).toHaveLength(7);
   expect(myProjects.map(({ _id }) => _id)).toEqual([sites.aviatiei]);
   expect([myTimeEntries.length, session, worker]).toEqual([3, null, useAuthStore.getState().user]);
+  const told = { schedule: expect.objectContaining({ datedPlan: expect.anything() }) };
+  await waitFor(() => expect(schedule).toHaveBeenCalledWith(expect.objectContaining(told), expect.anything()));
 });
 
 test.each([
-  ['a worker without a session token', { workerId }, true, 5],
+  ['a worker without a session token', { workerId }, true, 6],
   ['a demonstration worker', { workerId: 'demo-1' }, true, 0],
   ['a screen in the background', { workerId }, false, 0],
 ])('%s', async (_who, session, enabled, questions) => {

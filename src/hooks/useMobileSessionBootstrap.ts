@@ -29,6 +29,7 @@ import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession, hasUsableSession, isRealWorker, type SignIn } from '@/store/signedIn';
 import { officeTime } from '@/utils/time';
+import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { useOwnQuery, useWorkerQuery } from './useLiveQuery';
 import { useHasToken, useSessionOwner } from './useSessionOwner';
 
@@ -188,13 +189,14 @@ function useSections(isAsked: boolean, hasToken: boolean, workerId: string | nul
   const projects = useOwnQuery<BootstrapProject[]>(...ask('projects')).answer;
   const tasks = useOwnQuery<BootstrapTask[]>(...ask('tasks')).answer;
   const recentEntries = useOwnQuery<ServerTimeEntry[]>(...ask('recentEntries')).answer;
+  const schedule = useOwnQuery<WorkerSchedule | null>(...ask('schedule')).answer;
   const awaited = [questions.dashboardStats[1] && dashboardStats, todayEntry, projects, tasks, recentEntries];
   const isLoading = isAsked && awaited.includes(undefined);
   useEffect(() => {
     if (!isAsked || isLoading) return;
-    const answer = { dashboardStats, todayEntry, projects: { rows: projects }, recentEntries: { rows: recentEntries } };
-    void takeOfficeAnswer({ status: 'ok', ...answer }, captureSession());
-  }, [isAsked, isLoading, dashboardStats, todayEntry, projects, recentEntries]);
+    const lists = { projects: { rows: projects }, recentEntries: { rows: recentEntries } };
+    void takeOfficeAnswer({ status: 'ok', dashboardStats, todayEntry, ...lists, schedule }, captureSession());
+  }, [isAsked, isLoading, dashboardStats, todayEntry, projects, recentEntries, schedule]);
   return { dashboardStats, todayEntry, projects, tasks, recentEntries, isLoading };
 }
 

@@ -60,6 +60,8 @@ test('what was told of tomorrow goes when the day comes, and with whoever is no 
   await tidyScheduleAlarms();
   expect(shown()).toEqual([days[2], 'other']);
   await syncScheduleAlarms({ ...WEEKDAYS, fixedDays: [3] }, false);
+  const trigger = { type: 'date', at: Date.now() + 60_000 } as const;
+  await getNotifications()!.post({ identifier: 'schedule_auto_checkin_3', content, trigger });
   useAuthStore.setState({ isAuthenticated: false });
   await tidyScheduleAlarms();
   expect([shown(), scheduled()]).toEqual([['other'], []]);

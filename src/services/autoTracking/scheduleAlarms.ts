@@ -1,7 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
@@ -85,22 +84,20 @@ const startsAloneNow = () =>
 /** The worker's own choice decides that, too. */
 export async function renewScheduleAlarms(): Promise<void> {
   if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
+  await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
-/** What the office has planned anew is told the evening before, and rings at the shift. */
-export async function followPlanWithNotices(
-  { schedule }: MobileSessionBootstrap,
+/** What the office has planned anew is told the evening before, and followed at the shift. False: it has to be told again. */
+export async function followPlan(
+  { schedule, config }: MobileSessionBootstrap,
   session: CapturedSession,
-): Promise<void> {
+): Promise<boolean> {
   await knownTrackingConsent();
   // Whoever signs out takes them along.
-  if (!session.isCurrent()) return;
+  if (!session.isCurrent()) return true;
   await syncScheduleAlarms(schedule, startsAloneNow());
-  const config = pontajModeService.getConfig();
-  if (config.runtimeConfigHydration !== 'resolved' || !session.isCurrent()) return;
-  const tolerance = 'scheduleTolerance' in config ? config.scheduleTolerance : undefined;
-  const isFollowed = schedule && scheduledAutoEligible(config);
-  await scheduleTimerService.keepPlan(isFollowed ? toAutomationSchedule(schedule, tolerance) : null);
+  if (!session.isCurrent()) return true;
+  return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);
 }
 
 /**
@@ -108,7 +105,7 @@ export async function followPlanWithNotices(
  * Never rejects.
  */
 export async function removeScheduleAlarms(): Promise<void> {
-  await syncScheduleAlarms(null);
+  await Promise.all([scheduleTimerService.stop(), syncScheduleAlarms(null)]);
   await dismissRung((id) => [ID_PREFIX, SHIFT_NOTICE_PREFIX].some((prefix) => id.startsWith(prefix)));
 }
 

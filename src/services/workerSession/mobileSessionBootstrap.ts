@@ -139,7 +139,7 @@ export type BootstrapOwner = BootstrapWorker | AuthUser | null;
 export const BOOTSTRAP_QUERY = 'mobileSessionBootstrap:getMobileSessionBootstrapV2';
 
 type Question = readonly [name: string, args: BackendArguments | null];
-type AskedSection = 'dashboardStats' | 'todayEntry' | 'projects' | 'tasks' | 'recentEntries';
+type AskedSection = 'dashboardStats' | 'todayEntry' | 'projects' | 'tasks' | 'recentEntries' | 'schedule';
 
 /** What to ask a backend that does not serve the whole picture at once; without arguments, nothing. */
 export function sectionQuestions(
@@ -147,6 +147,7 @@ export function sectionQuestions(
   workerId: string | null,
   limit: number,
 ): Record<AskedSection, Question> {
+  const schedule: Question = ['mobileConfig:getWorkerScheduleForMobile', workerId ? { workerId } : null];
   if (!hasToken) {
     return {
       dashboardStats: ['secureTimeEntries:getStatsByWorkerId', { workerId }],
@@ -154,6 +155,7 @@ export function sectionQuestions(
       projects: ['secureTimeEntries:getMyProjects', {}],
       tasks: ['tasks:getTasksByWorkerId', { workerId }],
       recentEntries: ['secureTimeEntries:getMyTimeEntries', { limit }],
+      schedule,
     };
   }
   return {
@@ -162,6 +164,7 @@ export function sectionQuestions(
     projects: ['secureTimeEntries:getMyProjectsForSession', {}],
     tasks: ['tasks:getTasksByWorkerIdForSession', {}],
     recentEntries: ['secureTimeEntries:getMyTimeEntriesForSession', { limit }],
+    schedule,
   };
 }
 

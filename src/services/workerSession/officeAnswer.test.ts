@@ -11,7 +11,7 @@ const followers = {
   manualScope: follow('manualScope'),
   projects: follow('projects'),
   core: follow('core'),
-  alarms: follow('alarms'),
+  schedule: follow('schedule'),
   home: follow('home'),
 };
 const config = {};
@@ -32,7 +32,7 @@ beforeEach(() => {
 
 test('each is told what is new for him, and nobody of an answer that comes after a newer one', async () => {
   const projects = { rows: [] };
-  expect(await take(answer(2))).toEqual(['configuration 2,manualScope 2,core 2,alarms 2', '']);
+  expect(await take(answer(2))).toEqual(['configuration 2,manualScope 2,core 2,schedule 2', '']);
   expect(await take(answer(3, { projects }))).toEqual(['manualScope 3,projects 3,core 3', '']);
   expect(await take(answer(1, { projects: { rows: [] } }))).toEqual(['', '']);
   expect(await take(answer(3))).toEqual(['', '']);
@@ -42,7 +42,7 @@ test('each is told what is new for him, and nobody of an answer that comes after
 test('whoever could not follow is told again, and the others go on', async () => {
   followers.configuration.mockRejectedValueOnce(new Error('disk full'));
   followers.core.mockResolvedValueOnce(false);
-  expect(await take(answer(1))).toEqual(['manualScope 1,alarms 1', 'configuration,core']);
+  expect(await take(answer(1))).toEqual(['manualScope 1,schedule 1', 'configuration,core']);
   expect(await take(answer(2))).toEqual(['configuration 2,core 2', '']);
 });
 
@@ -54,5 +54,5 @@ test('nobody is told of a worker who has left meanwhile, and the next one begins
   generation += 1;
   const session = { sessionId: 's', companyId: 'firma', workerId: 'ana', expiresAt: 0 };
   expect(await take(answer(1, { session }))).toEqual(['', '']);
-  expect(await take(answer(1))).toEqual(['configuration 1,manualScope 1,core 1,alarms 1', '']);
+  expect(await take(answer(1))).toEqual(['configuration 1,manualScope 1,core 1,schedule 1', '']);
 });

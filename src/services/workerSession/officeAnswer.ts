@@ -13,7 +13,7 @@ const FOLLOWERS = {
   manualScope: ['status', 'session', 'projects'],
   projects: ['projects'],
   core: ['config', 'projects', 'schedule'],
-  alarms: ['config', 'consent', 'schedule'],
+  schedule: ['config', 'consent', 'schedule'],
   home: ['dashboardStats', 'todayEntry', 'recentEntries', 'payroll', 'schedule'],
 } as const satisfies Record<string, readonly string[]>;
 

@@ -7,7 +7,7 @@ import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAtte
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { followOfficeWhenClosed } from '@/services/autoTracking/controller';
-import { followPlanWithNotices } from '@/services/autoTracking/scheduleAlarms';
+import { followPlan } from '@/services/autoTracking/scheduleAlarms';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { notificationFeed } from '@/services/notifications';
 import { scheduleTokenExpiryWarning } from '@/services/notifications/systemNotices';
@@ -46,7 +46,7 @@ export function connectWorkerSession(): void {
     },
     projects: keepOfficeSites,
     core: followOfficeWhenClosed,
-    alarms: followPlanWithNotices,
+    schedule: followPlan,
     home: keepHomeDashboard,
   }));
 }

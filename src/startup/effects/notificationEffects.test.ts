@@ -2,7 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { followPlanWithNotices } from '@/services/autoTracking/scheduleAlarms';
+import { followPlan } from '@/services/autoTracking/scheduleAlarms';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { removeAlarmsOfOthers } from './notificationEffects';
@@ -18,7 +18,7 @@ test('whoever refuses to be recorded reads from then on that he has to check in'
   show();
   pontajModeService.applyServerConfig({ mode: 'full_auto' });
   const schedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00' };
-  await followPlanWithNotices({ status: 'ok', schedule }, captureSession());
+  await followPlan({ status: 'ok', schedule }, captureSession());
   expect(told()).toEqual(Array(3).fill('Mâine la 08:00. Telefonul te pontează singur când ajungi.'));
 
   useAuthStore.setState({ trackingConsentAccepted: false });

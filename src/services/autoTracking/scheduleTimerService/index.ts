@@ -1,8 +1,9 @@
 import type { WorkSite } from '#platform/attendanceCore';
-import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
+import { isKioskOpen } from '@/store/openKiosk';
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -18,7 +19,7 @@ import {
   type ScheduledShift,
   startOf,
 } from './shifts';
-import { isHeldBy, isVisitOf, isVisitOverWith, leaveVisitBefore, type OpenVisit } from './shiftVisit';
+import { isHeldBy, isVisitOf, isVisitOverWith, leaveVisitBefore } from './shiftVisit';
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
@@ -62,6 +63,8 @@ const SITE_OF_NO_PROJECT: WorkSite = {
 export class ScheduleTimerService {
   /** None while stopped. */
   private configuration: { schedule: AutomationSchedule; tracking: ScheduledTracking } | null = null;
+  /** What checks him in and out by whatever is planned; none while the application is closed. */
+  private tracking: ScheduledTracking | null = null;
   /** How often this was configured or stopped: work that took time goes on only under the latest. */
   private revision = 0;
   /** Replaced for each shift; an answer that comes late still marks the shift that it was for. */
@@ -105,33 +108,32 @@ export class ScheduleTimerService {
     }
   }
 
-  /** Goes on with the schedule that this worker had last, until the server's is known again. */
-  async resume(tracking: ScheduledTracking): Promise<void> {
-    const revision = this.begin();
-    await this.loadState();
-    const { schedule } = this.state;
-    if (schedule && revision === this.revision) await this.configure(schedule, tracking);
+  /** From now on he is checked in and out by what the office plans. Never rejects. */
+  async follow(tracking: ScheduledTracking): Promise<void> {
+    this.tracking = tracking;
+    await this.followPlan();
+  }
+
+  /** His reminders go on. */
+  leave(): void {
+    this.tracking = null;
+    this.begin();
   }
 
   /** Takes effect at once; resolves when its reminders are gone, too. */
-  async stop({ forgetsSchedule = false }: { forgetsSchedule?: boolean } = {}): Promise<void> {
-    const revision = this.begin();
+  async stop(): Promise<void> {
+    this.begin();
     await this.cancelScheduledNotifications();
-    if (!forgetsSchedule) return;
-    await this.loadState();
-    if (revision === this.revision) await this.mark({ schedule: undefined });
   }
 
-  /** What the office plans anew, for the reminders and for the next start: with the application closed nobody follows it. */
-  async keepPlan(schedule: AutomationSchedule | null): Promise<void> {
-    if (this.configuration) return;
+  /** What the office plans, whether somebody follows it now or not. False: it has to be told again. */
+  async keepPlan(schedule: AutomationSchedule | null): Promise<boolean> {
     await this.loadState();
-    const known = this.state.schedule ?? null;
-    if (JSON.stringify(schedule) === JSON.stringify(known)) return;
-    await this.noticesInTurn(async () => {
-      if (!this.configuration) await keepNotices(() => (schedule ? planNotices(schedule, officeTime.now()) : []));
-    });
-    if (!this.configuration) await this.mark({ schedule: schedule ?? undefined });
+    if (JSON.stringify(schedule) !== JSON.stringify(this.state.schedule ?? null)) {
+      await this.mark({ schedule: schedule ?? undefined });
+      if (this.tracking) void this.followPlan();
+    }
+    return this.tracking !== null || this.scheduleBackgroundNotifications();
   }
 
   /** As the office has planned it, whether somebody follows it now or not. */
@@ -183,11 +185,16 @@ export class ScheduleTimerService {
     });
   }
 
-  scheduleBackgroundNotifications(): Promise<void> {
+  /** False while it is not known whether he is to have any. */
+  scheduleBackgroundNotifications(): Promise<boolean> {
     return this.noticesInTurn(async () => {
-      const schedule = this.configuration?.schedule;
-      if (schedule) await keepNotices(() => planNotices(schedule, officeTime.now()));
-    }).catch(() => undefined);
+      const isFollowed = this.configuration !== null || (await isScheduleFollowed());
+      if (isFollowed === null) return false;
+      if (!this.configuration) await this.loadState();
+      const schedule = this.configuration ? this.configuration.schedule : this.state.schedule;
+      await keepNotices(() => (isFollowed && schedule ? planNotices(schedule, officeTime.now()) : []));
+      return true;
+    }).catch(() => false);
   }
 
   /** Whoever comes while one is asked for waits for its answer. */
@@ -222,6 +229,15 @@ export class ScheduleTimerService {
     return this.revision;
   }
 
+  private async followPlan(): Promise<void> {
+    const revision = this.begin();
+    await this.loadState();
+    const { tracking, state } = this;
+    if (!tracking || revision !== this.revision) return;
+    const following = state.schedule ? this.configure(state.schedule, tracking) : this.stop();
+    await following.catch((error) => console.warn('[ScheduleTimerService] The schedule cannot be followed:', error));
+  }
+
   private async recheck(): Promise<void> {
     await this.checkAndTrigger().catch(() => undefined);
     attempt(() => this.scheduleNextTimers());
@@ -232,7 +248,7 @@ export class ScheduleTimerService {
     if (!configuration || state.isCheckInTriggered || !this.datedEffectIsCurrent(shift, 'start')) return;
     await this.takeBackDutyStop();
     if (!this.configuration) return;
-    const believed = this.believedVisit();
+    const believed = timeTrackingService.getActiveSession();
     if (!(await isHeldBy(shift, believed))) {
       const { tracking } = configuration;
       const site = findSite(tracking, shift.projectId);
@@ -250,7 +266,7 @@ export class ScheduleTimerService {
     const { configuration, state } = this;
     if (!configuration || state.isCheckOutTriggered || !this.datedEffectIsCurrent(shift, 'end')) return;
     await this.mark({ checkOutTriedAt: officeTime.now() }, state);
-    const isOver = await isVisitOverWith(shift, this.believedVisit()).catch(() => null);
+    const isOver = await isVisitOverWith(shift, timeTrackingService.getActiveSession()).catch(() => null);
     // The process may have slept while the core was asked.
     if (isOver === null || !this.configuration || !this.isTimeToCheckOut(shift)) return;
     if (isOver) {
@@ -286,16 +302,8 @@ export class ScheduleTimerService {
     return current !== null && isSameShift(current, shift);
   }
 
-  /** The tracking does not hear that a worker has left by his own hand. Without the core he is held from the first moment. */
-  private believedVisit(): OpenVisit | null {
-    const held = timeTrackingService.getActiveSession();
-    if (held || !isMobileNativeAttendanceAuthorityActive()) return held;
-    const checkInTime = this.configuration?.tracking.getState().checkInTime ?? null;
-    return checkInTime === null ? null : { checkInTime };
-  }
-
   private isCheckedInDuring(shift: ScheduledShift): boolean {
-    const visit = this.believedVisit();
+    const visit = timeTrackingService.getActiveSession();
     return visit !== null && isVisitOf(shift, visit);
   }
 
@@ -371,6 +379,14 @@ export class ScheduleTimerService {
   }
 }
 
+/** Whether his firm has his schedule check him in and out; null while that is not known. */
+async function isScheduleFollowed(): Promise<boolean | null> {
+  const config = pontajModeService.getConfig();
+  if (config.runtimeConfigHydration !== 'resolved') return null;
+  // The phone stands at a gate, and its manager checks herself in and out there.
+  return scheduledAutoEligible(config) && !(await isKioskOpen());
+}
+
 /** Null for a project whose site the tracking does not know, or not yet. */
 function findSite(tracking: ScheduledTracking, projectId: string | undefined): WorkSite | null {
   if (!projectId) return SITE_OF_NO_PROJECT;
@@ -386,14 +402,15 @@ async function settles(ask: () => Promise<unknown>): Promise<boolean> {
   }
 }
 
-/** Answers whether nothing is open any more. The tracking only knows visits that it began, and not that they ended. */
+/** Answers whether nothing is open any more. The tracking only knows visits that it put on record itself. */
 async function endVisit(tracking: ScheduledTracking, shift: ScheduledShift): Promise<boolean> {
   const { checkInTime } = tracking.getState();
   if (checkInTime !== null && isVisitOf(shift, { checkInTime })) {
     const answer = await tracking.triggerScheduledCheckOut();
     if (answer.error !== 'no_current_site') return answer.success;
   }
-  if (!timeTrackingService.isCheckedIn()) return true;
+  // What the core has begun may still be on its way into the ledger.
+  if (!timeTrackingService.isCheckedIn()) return false;
   const result = await timeTrackingService.checkOut(undefined, { automatic: true, endsDuty: true });
   return result.success && !isOutcomeOpen(result);
 }

@@ -7,6 +7,7 @@ import * as continuation from '@/services/attendanceMode/attendanceContinuationS
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type AutomationSchedule, ScheduleTimerService } from '.';
@@ -24,6 +25,8 @@ let visit: { since: number; begunBy: 'schedule' | 'core'; projectId?: string } |
 let staysUntil: number | null;
 let failures: { sites?: boolean; checkIn?: number; checkOut?: number };
 let dutyStop: { companyId: string; workerId: string; dutyId: null; stoppedAt: number } | null;
+/** He does not come, whatever the schedule says. */
+let isAway: boolean;
 let service: ScheduleTimerService;
 
 const shownAt = (instant: number) => {
@@ -41,12 +44,12 @@ const tracking = {
       failures.checkIn -= 1;
       throw new Error('refused');
     }
-    visit = { since: Date.now(), begunBy: 'schedule' };
+    if (isAway) return;
+    visit = { since: Date.now(), begunBy: authority.isMobileNativeAttendanceAuthorityActive() ? 'core' : 'schedule' };
   },
   async triggerScheduledCheckOut() {
     if (visit?.begunBy !== 'schedule') return { success: false, error: 'no_current_site' };
     note('out');
-    dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: Date.now() };
     if (failures.checkOut) {
       failures.checkOut -= 1;
       return { success: false, error: 'core_silent' };
@@ -62,6 +65,8 @@ function signIn(workerId: string): void {
     workerId,
   });
 }
+
+const config = () => ({ privacyDutyStop: dutyStop, mode: 'scheduled_auto', runtimeConfigHydration: 'resolved' });
 
 /** 15 June 2026 is a Monday. */
 const at = (day: string, time: string) => {
@@ -111,6 +116,7 @@ beforeEach(async () => {
   staysUntil = null;
   dutyStop = null;
   failures = {};
+  isAway = false;
   service = new ScheduleTimerService();
   signIn('ana');
   phone.permissions.set('notifications', 'granted');
@@ -128,12 +134,13 @@ beforeEach(async () => {
   jest.spyOn(attendanceCoreModule, 'getAttendanceContinuationState').mockImplementation(async () => {
     return { ...owner, confirmation: staysUntil && { maxEndTsUtc: staysUntil } } as never;
   });
-  const session = () => (visit?.begunBy === 'core' ? { checkInTime: visit.since } : null);
+  const session = () => visit && { checkInTime: visit.since, projectId: visit.projectId };
   jest.spyOn(timeTrackingService, 'getActiveSession').mockImplementation(session as never);
   jest.spyOn(timeTrackingService, 'isCheckedIn').mockImplementation(() => session() !== null);
   jest.spyOn(timeTrackingService, 'refreshActiveSessionFromStorage').mockResolvedValue(null);
   jest.spyOn(timeTrackingService, 'checkOut').mockImplementation(async (_notes, options) => {
     note(options!.automatic ? 'out' : 'out by hand');
+    if (options!.endsDuty) dutyStop = { companyId: 'c1', workerId: 'ana', dutyId: null, stoppedAt: Date.now() };
     if (failures.checkOut) {
       failures.checkOut -= 1;
       return { success: true, fallbackReason: 'progress_unknown:silent' };
@@ -144,7 +151,7 @@ beforeEach(async () => {
   jest.spyOn(timeTrackingService, 'clearExplicitDutyStop').mockImplementation(async () => {
     dutyStop = null;
   });
-  jest.spyOn(pontajModeService, 'getConfig').mockImplementation(() => ({ privacyDutyStop: dutyStop }) as never);
+  jest.spyOn(pontajModeService, 'getConfig').mockImplementation(() => config() as never);
 });
 afterEach(async () => {
   await service.stop();
@@ -391,6 +398,14 @@ test('on a phone without the core a worker who has left by his own hand is check
   expect(log).toEqual(['Mon 07:55 in at Bloc A', 'Mon 12:55 in at Bloc A']);
 });
 
+test('nobody is checked out who did not come, and the next day he is awaited again', async () => {
+  isAway = true;
+  jest.setSystemTime(at('2026-06-15', '07:00'));
+  await service.configure(fixed('08:00', '16:00'), tracking);
+  await passTo(at('2026-06-16', '09:00'));
+  expect(log).toEqual([`Mon 07:55 ${NO_PROJECT}`, `Tue 07:55 ${NO_PROJECT}`]);
+});
+
 test('what fails is tried again, and never what succeeded', async () => {
   jest.setSystemTime(at('2026-06-15', '07:57'));
   failures = { checkIn: 2, checkOut: 1 };
@@ -503,20 +518,21 @@ test('the next worker on the phone begins afresh; the same one offline goes on w
   await service.configure(DAY, tracking);
   await passTo(at('2026-06-15', '09:00'));
   restart();
-  await service.resume(tracking);
+  await service.follow(tracking);
   await passTo(at('2026-06-15', '10:00'));
   expect(log).toEqual([`Mon 07:55 ${NO_PROJECT}`]);
 
   visit = null;
   restart();
   signIn('ion');
-  await service.resume(tracking);
+  await service.follow(tracking);
   expect(service.getTodaySchedule()).toBeNull();
   await service.configure(DAY, tracking);
   expect(log).toEqual([`Mon 07:55 ${NO_PROJECT}`, `Mon 10:00 ${NO_PROJECT}`]);
 
-  await service.stop({ forgetsSchedule: true });
-  await service.resume(tracking);
+  service.leave();
+  await service.keepPlan(null);
+  await service.follow(tracking);
   expect(service.getTodaySchedule()).toBeNull();
 });
 
@@ -597,21 +613,52 @@ describe('reminders', () => {
   });
 });
 
-test('a plan that the office changes while the application is closed reaches his reminders and the next start', async () => {
+describe('what the office plans', () => {
   const texts = () => reminders().map(({ content }) => content.body);
-  await service.configure(fixed('08:00', '16:00', [1]), tracking);
-  restart();
-  await service.keepPlan(fixed('09:00', '17:00', [1]));
-  expect(texts()).toEqual([expect.stringContaining('(09:00)'), expect.stringContaining('(17:00)')]);
+  const EARLY = fixed('08:00', '16:00', [1]);
+  const LATE = fixed('09:00', '17:00', [1]);
+  const ringsAt = (...times: string[]) => times.map((time) => expect.stringContaining(`(${time})`));
+  beforeEach(() => service.keepPlan(EARLY));
 
-  restart();
-  await service.resume(tracking);
-  await passTo(at('2026-06-15', '09:01'));
-  expect(log).toEqual(['Mon 08:55 in at Pontaj programat']);
-  // Whoever follows the schedule keeps its reminders.
-  await service.keepPlan(null);
-  expect(texts()).toHaveLength(2);
-  restart();
-  await service.keepPlan(null);
-  expect(texts()).toEqual([]);
+  test('reaches his reminders and the next start while the application is closed', async () => {
+    restart();
+    await service.keepPlan(LATE);
+    expect(texts()).toEqual(ringsAt('09:00', '17:00'));
+    restart();
+    await service.follow(tracking);
+    await passTo(at('2026-06-15', '09:01'));
+    expect(log).toEqual(['Mon 08:55 in at Pontaj programat']);
+  });
+
+  test('checks him in by the new hours at once while it is open', async () => {
+    await service.follow(tracking);
+    expect(await service.keepPlan(LATE)).toBe(true);
+    await passTo(at('2026-06-15', '09:01'));
+    expect(log).toEqual(['Mon 08:55 in at Pontaj programat']);
+    await service.keepPlan(null);
+    await passTo(at('2026-06-15', '20:00'));
+    expect([log.length, texts()]).toEqual([1, []]);
+  });
+
+  test('rings for whoever has closed the application, and again after his reminders were taken away', async () => {
+    await service.follow(tracking);
+    service.leave();
+    expect(texts()).toEqual(ringsAt('08:00', '16:00'));
+    await service.stop();
+    expect(texts()).toEqual([]);
+    expect(await service.keepPlan(EARLY)).toBe(true);
+    expect(texts()).toEqual(ringsAt('08:00', '16:00'));
+  });
+
+  test('rings for nobody whom his schedule does not check in, and stays as it is until that is known', async () => {
+    const settings = jest.mocked(pontajModeService.getConfig);
+    settings.mockReturnValue({ ...config(), runtimeConfigHydration: 'unresolved' } as never);
+    expect([await service.keepPlan(EARLY), texts().length]).toEqual([false, 2]);
+    settings.mockReturnValue({ ...config(), mode: 'full_auto' } as never);
+    expect([await service.keepPlan(EARLY), texts()]).toEqual([true, []]);
+    settings.mockReturnValue(config() as never);
+    await noteKioskOpened();
+    expect([await service.keepPlan(EARLY), texts()]).toEqual([true, []]);
+    await noteKioskLeft();
+  });
 });

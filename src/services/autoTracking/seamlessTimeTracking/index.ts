@@ -1,6 +1,7 @@
 import type { WorkSite } from '#platform/attendanceCore';
 import { crypto } from '#platform/crypto';
 import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
+import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import {
   createDefaultHealthState,
@@ -331,8 +332,12 @@ export class SeamlessTimeTrackingService {
     const context = { operationId: buildOperationId('scheduled_checkin'), triggerReason: 'scheduled_checkin' };
     const { onAutoCheckIn } = this.callbacks;
     const put = onAutoCheckIn && (() => onAutoCheckIn(site, context));
-    const wasManual = () => this.worker.recall().checkIn?.isManual ?? false;
-    return this.command(put, 'scheduled_checkin_not_persisted', () => this.checkedIn(site, wasManual()));
+    return this.command(put, 'scheduled_checkin_not_persisted', () => {
+      // Else the native core has recorded his arrival itself, or will when he comes.
+      if (!isMobileNativeAttendanceAuthorityActive()) {
+        this.checkedIn(site, this.worker.recall().checkIn?.isManual ?? false);
+      }
+    });
   }
 
   /** The end of a schedule counts as the worker's own finish. */

@@ -8,6 +8,7 @@ import {
   WORKER,
   workingPhone,
 } from '@simulator/testing/attendanceCore';
+import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { onBoard, sessionStoreStarted, signIn, signOut } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
 import { SeamlessTimeTrackingService, seamlessTracking } from '.';
@@ -129,6 +130,10 @@ describe('with a native core', () => {
     await seamlessTracking.manualCheckOut();
     seamlessTracking.setCallbacks({ onAutoCheckIn: async () => answer });
     expect(await seamlessTracking.triggerScheduledCheckIn(SITE_B)).toMatchObject(expected);
+    // He has yet to come, and the core will see him.
+    expect(seamlessTracking.getState().checkInTime).toBeNull();
+    jest.spyOn(authority, 'isMobileNativeAttendanceAuthorityActive').mockReturnValueOnce(false);
+    await seamlessTracking.triggerScheduledCheckIn(SITE_B);
     expect(seamlessTracking.getState().currentSiteId).toBe(expected === accepted ? 'p-b' : null);
   });
 
