@@ -5,7 +5,7 @@ import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { deriveWeekStats } from '@/utils/workerWeekStats';
 import { describeRecentEntry } from './entryWording';
 import { buildMonthLedger } from './monthLedger';
-import { phoneRow } from './testing';
+import { phoneRow, serverEntry } from './testing';
 import { mergeLocalEntries } from './timeEntryDisplay';
 import { buildWorkerCalendar } from './workerCalendar';
 
@@ -103,4 +103,23 @@ test('home and calendar count a minute of a running visit once its clock has', (
   });
   const { localHours } = days.find(({ dayKey }) => dayKey === DAY)!;
   expect([home.todayHours, localHours!].map(formatHoursMinutes)).toEqual(['3h 2m', '3h 2m']);
+});
+
+test('no minute counts twice where the kiosk has told of his whole day, and a phone that he took over at noon still counts', () => {
+  const atKiosk = serverEntry(DAY, 7, 9);
+  const visit = phoneRow(DAY, 12, null);
+  const [companyId, workerId] = [visit.companyId!, visit.workerId!];
+  const at = atKiosk.checkOut! + 3 * MINUTE;
+  const home = deriveAttendanceDisplayTruth({
+    now: at,
+    ...{ currentCompanyId: companyId, currentWorkerId: workerId },
+    entries: mergeLocalEntries([atKiosk], [visit]),
+    localActiveSession: { workerId, projectId: 'bloc', projectName: 'Bloc A', checkInTime: visit.checkIn!, date: DAY },
+  });
+  const { days } = buildWorkerCalendar({
+    ...{ ...month, now: at, localEntries: [visit], localComplete: true },
+    ...{ serverEntries: [atKiosk], serverComplete: true },
+  });
+  const { countedHours } = days.find(({ dayKey }) => dayKey === DAY)!;
+  expect([home.todayHours, countedHours!].map(formatHoursMinutes)).toEqual(['9h 3m', '9h 3m']);
 });

@@ -1,10 +1,10 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { isAwaitingOffice, isSettledByOffice } from '@/utils/officeDecision';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
-import { runningHours, workedHours } from '@/utils/workedHours';
+import { workedHours } from '@/utils/workedHours';
 import { isRefusedByOffice, withoutShadowed } from './entryStatus';
 import type { WordedEntry } from './entryWording';
 import {
@@ -66,19 +66,20 @@ function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] 
 }
 
 /** An open visit has hours only on the phone, and only while it may still run: then `now` is given. */
-function hoursOf(entry: WordedEntry, now?: number): number | null {
+function hoursOf(entry: WordedEntry, ofDay: WordedEntry[], now?: number): number | null {
   const { operationalState, checkIn, checkOut, clockOffsetMs } = entry;
   if (operationalState === 'interrupted') return null;
   if (checkOut || !checkIn) return notNegative(workedHours(entry));
   const isRunning = now !== undefined && isRunningShift(entry, now);
-  return isRunning ? runningHours(now - asClockStandsNow(checkIn, clockOffsetMs)) : null;
+  return isRunning ? runningHoursBeside(ofDay, asClockStandsNow(checkIn, clockOffsetMs), now) : null;
 }
 
 const notNegative = (hours: number | null) => (hours === null ? null : Math.max(0, hours));
 
 /** Null without a visit: 0 would say that he has not worked, and he may have come by the kiosk. */
 function hoursOfAll(visits: (WordedEntry & { isRefused?: boolean })[], now?: number): number | null {
-  const hours = visits.filter(({ isRefused }) => !isRefused).map((visit) => hoursOf(visit, now));
+  const standing = visits.filter(({ isRefused }) => !isRefused);
+  const hours = standing.map((visit) => hoursOf(visit, standing, now));
   return visits.length === 0 || hours.includes(null) ? null : sumOf(hours, (each) => each);
 }
 

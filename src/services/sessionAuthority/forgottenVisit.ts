@@ -6,6 +6,7 @@ import { mobileConfigService } from '@/services/attendanceMode/mobileConfigServi
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
+import { runningHours } from '@/utils/workedHours';
 
 /** For what is only shown: it waits for nothing. */
 export const longestKnownShiftMs = () => mobileConfigService.getOperationalConfig().maxShiftDurationMs;
@@ -40,11 +41,28 @@ export interface VisitTimes {
  * time by the phone's clock.
  */
 export function isRunningShift(entry: VisitTimes, now: number): boolean {
-  const { checkIn, checkOut, operationalState, hasLeft, clockOffsetMs } = entry;
+  const { checkIn, checkOut, operationalState, hasLeft } = entry;
   if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
-  const isOfPhone = entry._isCanonicalLocal || entry._isLocal;
-  const cameAt = asClockStandsNow(checkIn, clockOffsetMs ?? (isOfPhone ? undefined : 0));
+  const cameAt = shownByPhone(entry, checkIn);
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
+}
+
+function shownByPhone({ clockOffsetMs, _isCanonicalLocal, _isLocal }: VisitTimes, moment: number): number {
+  const isOfPhone = _isCanonicalLocal || _isLocal;
+  return asClockStandsNow(moment, clockOffsetMs ?? (isOfPhone ? undefined : 0));
+}
+
+/**
+ * What a visit that goes on adds to the others of its day, all by the phone's clock. No minute counts twice: the office may
+ * know of the same hours by the kiosk, from an earlier arrival, and that he has left.
+ */
+export function runningHoursBeside(others: readonly VisitTimes[], since: number, now: number): number {
+  const sharedMs = others.map((visit) => {
+    const { checkIn, checkOut } = visit;
+    if (!checkIn || !checkOut) return 0;
+    return Math.max(0, Math.min(now, shownByPhone(visit, checkOut)) - Math.max(since, shownByPhone(visit, checkIn)));
+  });
+  return runningHours(sharedMs.reduce((left, shared) => left - shared, now - since));
 }
 
 /** By more than this a clock that is set right again does not pass by waiting: the worker could not leave all day. */

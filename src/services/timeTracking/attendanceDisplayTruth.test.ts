@@ -15,7 +15,7 @@ const NOW = Date.parse('2026-06-15T12:00:00Z');
 const OWNER = { companyId: 'firma', workerId: 'ana' };
 
 function row(id: string, changes: Partial<AttendanceHistoryRow> = {}): AttendanceHistoryRow {
-  const checkIn = changes.checkIn ?? NOW - 7 * HOUR;
+  const checkIn = changes.checkIn ?? NOW - 8 * HOUR;
   const isOpen = changes.operationalState === 'active';
   return {
     ...OWNER,
@@ -90,7 +90,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       source: 'local',
       isCheckedIn: true,
       todayHours: 8,
-      workedFrom: NOW - 7 * HOUR,
+      workedFrom: NOW - 8 * HOUR,
       workedUntil: null,
       hasEarlierVisits: true,
       hoursCompleteness: 'complete',
@@ -107,7 +107,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       canonical: ledger({ rows: [row('open')], activeEntry: openEntry() }),
       nativeProjection: core({ offlineV2EntryId: 'open' }),
     },
-    { source: 'none', isCheckedIn: false, todayHours: 6, workedFrom: NOW - 7 * HOUR, workedUntil: NOW - HOUR },
+    { source: 'none', isCheckedIn: false, todayHours: 6, workedFrom: NOW - 8 * HOUR, workedUntil: NOW - 2 * HOUR },
   ],
   [
     'the core is the first to know of a new visit',

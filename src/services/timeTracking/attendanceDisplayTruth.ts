@@ -4,7 +4,7 @@ import { isSameVisit } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
-import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import {
   isOverInCore,
   mapOfflineV2EntryToActiveSession,
@@ -15,7 +15,7 @@ import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
-import { raisedByOffice, runningHours, workedHours } from '@/utils/workedHours';
+import { raisedByOffice, workedHours } from '@/utils/workedHours';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
@@ -125,7 +125,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? raisedByOffice(day.closedHours, isToldByServer ? serverHours : 0) : 0;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
-  const elapsedHours = runningHours(now - (runningSince ?? now));
+  const elapsedHours = runningHoursBeside(day.counted, runningSince ?? now, now);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
   const arrivals = [...day.arrivals, ...(runningSince === null ? [] : [runningSince])];
   const isShownByCore = sessionsMatch(activeSession, native);
@@ -194,6 +194,7 @@ function readDay(rows: readonly ShownEntry[], dayKey: string) {
   return {
     hasUnknownDeparture: ofDay.some(({ operationalState }) => operationalState === 'interrupted'),
     isInReview: ofDay.some(isInReview),
+    counted,
     closedHours: counted.reduce((sum, visit) => sum + hoursOf(visit), 0),
     arrivals: counted.flatMap(({ checkIn }) => checkIn ?? []),
     departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
