@@ -114,6 +114,10 @@ export const conversationTexts = {
   'Nu se poate trimite': 'Cannot be sent',
   'Oprește și trimite': 'Stop and send',
   'Oprește și trimite nota vocală': 'Stop and send the voice note',
+  'Renunți la nota vocală?': 'Give up the voice note?',
+  'Ce ai înregistrat nu se trimite și se pierde.': 'What you have recorded is not sent, and is lost.',
+  'Continuă înregistrarea': 'Go on recording',
+  'Da, renunț': 'Yes, give it up',
   'Prima pagină': 'First page',
   Problemă: 'Problem',
   'Repartizările nu sunt disponibile. Conectează-te la internet pentru a le verifica.':

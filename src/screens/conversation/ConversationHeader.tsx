@@ -12,7 +12,7 @@ import { INK_SURFACES, TONES } from '@/theme/ink';
 import { connectionLine, readNoticeOf, subjectTitle, titleOf } from './conversationRules';
 import type { Conversation } from './useConversation';
 
-export function ConversationHeader({ view, isOffice, isLoading, isOffline, refresh, draft }: Conversation) {
+export function ConversationHeader({ view, isOffice, isLoading, isOffline, refresh, leave }: Conversation) {
   const { copy } = useMobileCopy();
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
   const notice = readNoticeOf(view, isOffline);
@@ -21,7 +21,7 @@ export function ConversationHeader({ view, isOffice, isLoading, isOffline, refre
   return (
     <>
       <View style={chatLayout.header}>
-        <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void draft.leave()} />
+        <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void leave()} />
         <AuroraIdentity name={titleOf(isOffice, view)} size={40} />
         <View style={layout.grow}>
           {/* What stands still above the messages must leave them some room. */}

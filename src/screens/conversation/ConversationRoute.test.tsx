@@ -6,6 +6,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import { getRelease1Session, recordMobileAgentRelease1NotificationOpened } from '@/services/mobileAgent/bridge';
 import { type NewNotification, notificationFeed, registerAgentOpenedRecorder } from '@/services/notifications';
@@ -199,6 +200,23 @@ test('a voice note ends by itself after two minutes, and one under a second is n
   await recordFor(125_000);
   await screen.findByText('Notă vocală');
   expect(await captured()).toMatchObject([{ mediaKind: 'voice', metadata: { durationMs: 120_000 } }]);
+});
+
+test('who goes back in the middle of a voice note is asked before it is lost', async () => {
+  const back = jest.mocked(router.back).mockClear();
+  const answer = async (button: number) => {
+    await waitFor(() => expect(alertService.current()?.title).toBe('Renunți la nota vocală?'));
+    await act(async () => alertService.current()!.answer(button));
+  };
+  await open();
+  await recordFor(20_000);
+  await press('Înapoi');
+  await answer(0);
+  expect(screen.getByText(/^Se înregistrează/)).toBeOnTheScreen();
+  expect(back).not.toHaveBeenCalled();
+  act(() => void phone.application.pressBack());
+  await answer(1);
+  await waitFor(() => expect(back).toHaveBeenCalledTimes(1));
 });
 
 test('a finished voice note and a taken photo are kept when the screen closes meanwhile', async () => {

@@ -2,7 +2,9 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useReadOnSight } from '@/hooks/conversations/useReadOnSight';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { alertService } from '@/services/feedback/alertService';
 import {
   createWorkerReplyClientMessageId,
   handleMobileAgentRelease1Wake,
@@ -25,6 +27,13 @@ import { MediaViewer } from './mediaViewer';
 import { type ScreenLink, useHeldView } from './useHeldView';
 import { useGuardedBackKey, useKeptDraft } from './useKeptDraft';
 import { useVoiceNote } from './useVoiceNote';
+
+const GIVES_UP_NOTE = {
+  title: 'Renunți la nota vocală?',
+  message: 'Ce ai înregistrat nu se trimite și se pierde.',
+  buttons: ['Continuă înregistrarea', 'Da, renunț'],
+  destructive: true,
+};
 
 export type Conversation = ReturnType<typeof useConversation>;
 
@@ -125,6 +134,12 @@ export function useConversation(opened: ConversationAddress) {
   const { openingId, photoUri } = useStore(viewer.store);
   useGuardedBackKey(draft, !photoUri && !voice.isRecording);
 
+  async function leave(): Promise<void> {
+    if (voice.isRecording && (await alertService.show(GIVES_UP_NOTE)) !== 1) return;
+    await draft.leave();
+  }
+  useBackKeyWhile(voice.isRecording, leave);
+
   return {
     ...held,
     isOffice: address.isOffice,
@@ -135,6 +150,7 @@ export function useConversation(opened: ConversationAddress) {
     isSending,
     send,
     retry,
+    leave,
     voice,
     isTakingPhoto,
     takePhoto(): void {
