@@ -52,14 +52,22 @@ test('a photo behind whose camera the application was ended is sent for its own 
   expect([result.current.photos, left.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('a photo that the camera returns after the task has changed goes nowhere', async () => {
-  const { result, rerender } = show();
-  const taking = result.current.take();
-  rerender('tavan');
+test('a photo that the camera returns after its screen was left is there when that is opened again', async () => {
+  signInAs(BOGDAN);
+  upload.mockResolvedValue('evidence');
+  let shoot = (_photo: Photo) => {};
+  takePhoto.mockReturnValue(new Promise((resolve) => (shoot = resolve)));
+  const left = show();
+  const taking = left.result.current.take();
+  await waitFor(() => expect(takePhoto).toHaveBeenCalled());
+  left.rerender('tavan');
+  shoot(PHOTO);
   await act(() => taking);
-  expect(takePhoto).toHaveBeenCalled();
-  expect(upload).not.toHaveBeenCalled();
-  expect(result.current.photos).toEqual([]);
+  expect(left.result.current.photos).toEqual([]);
+  left.unmount();
+  const { result } = show();
+  await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
+  act(() => result.current.clear());
 });
 
 test('photos stay part of the report when its screen is left, and lie on the phone until it has gone', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
@@ -14,7 +14,6 @@ import {
 } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useEnteredDraft } from '../useEntered';
-import { useStateOf } from '../useStateOf';
 import { useWorkerSession } from '../useWorkerSession';
 
 const QUALITY = 0.6;
@@ -35,63 +34,51 @@ export function useLucrarePhotos(
 ) {
   const draft = useEnteredDraft<LucrarePhoto[]>('photos', taskId);
   const { value: photos = [] } = useStore(draft.store);
-  const [error, setError] = useStateOf<string | null>(String(taskId), null);
-
-  // What the camera answers belongs to the subject for which it was asked.
-  const subject = useRef<object | null>(null);
   const { session } = useWorkerSession();
   const owner = JSON.stringify([session.workerId, taskId]);
+  const [told, setTold] = useState<{ owner: string; error: string | null } | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once for each subject
   useEffect(() => {
-    subject.current = {};
     if (taskId) void takeUpLeft();
-    return () => {
-      subject.current = null;
-    };
   }, [draft]);
 
-  function begin() {
-    const began = subject.current;
-    const isWanted = () => began !== null && subject.current === began;
-    const say = (text: string | null) => isWanted() && setError(text);
-    const change = (make: (photos: LucrarePhoto[]) => LucrarePhoto[]) => {
-      draft.set(make(draft.store.getState().value ?? []));
-    };
+  // What the camera or the server answers goes to the subject for which it was asked, also when its screen was left.
+  const say = (error: string | null) => setTold({ owner, error });
+  const change = (make: (photos: LucrarePhoto[]) => LucrarePhoto[]) =>
+    draft.set(make(draft.store.getState().value ?? []));
 
-    async function send(uri: string): Promise<void> {
-      if (underWay.has(uri)) return;
-      const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
-        change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)));
-      const release = draft.use();
-      underWay.add(uri);
-      say(null);
-      mark('uploading');
-      try {
-        if (!taskId) throw new Error('no_subject');
-        if (!(await isOnline())) throw new Error('no_internet');
-        mark('ready', await upload({ session, taskId, fileUri: uri }));
-      } catch {
-        const hasNetwork = await isOnline().catch(() => true);
-        mark('failed');
-        say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
-      } finally {
-        underWay.delete(uri);
-        release();
-      }
+  async function send(uri: string): Promise<void> {
+    if (underWay.has(uri)) return;
+    const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
+      change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)));
+    const release = draft.use();
+    underWay.add(uri);
+    say(null);
+    mark('uploading');
+    try {
+      if (!taskId) throw new Error('no_subject');
+      if (!(await isOnline())) throw new Error('no_internet');
+      mark('ready', await upload({ session, taskId, fileUri: uri }));
+    } catch {
+      const hasNetwork = await isOnline().catch(() => true);
+      mark('failed');
+      say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
+    } finally {
+      underWay.delete(uri);
+      release();
     }
-    return { isWanted, change, say, send };
   }
 
   async function add(uri: string): Promise<void> {
-    const { change, send } = begin();
+    const release = draft.use();
     await draft.load();
     change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading' }]);
     await send(uri);
+    release();
   }
 
   /** Those that were still on their way when the application ended, and what the camera has for it since. */
   async function takeUpLeft(): Promise<void> {
-    const { isWanted, change, send } = begin();
     const left = photosLeftFor(owner);
     await draft.load();
     const unsent = (draft.store.getState().value ?? []).filter(({ state }) => state !== 'ready');
@@ -100,12 +87,11 @@ export function useLucrarePhotos(
       if (!(await files.exists(uri))) change((photos) => photos.filter((one) => one.uri !== uri));
       else if (state === 'uploading') void send(uri);
     }
-    const uris = await left;
-    if (isWanted()) await Promise.all(uris.map(add));
+    await Promise.all((await left).map(add));
   }
 
   const isTaking = useRef(false);
-  async function capture(say: (error: string) => void): Promise<string | undefined> {
+  async function capture(): Promise<string | undefined> {
     isTaking.current = true;
     try {
       if (!(await isOnline())) say(NO_INTERNET_FOR_PHOTOS);
@@ -121,18 +107,17 @@ export function useLucrarePhotos(
 
   return {
     photos,
-    error,
+    error: told?.owner === owner ? told.error : null,
     readyEvidenceIds: photos.flatMap(({ evidenceId }) => evidenceId ?? []),
     uploading: photos.some(({ state }) => state === 'uploading'),
     unsent: photos.some(({ state }) => state !== 'ready'),
     async take(): Promise<void> {
-      const { isWanted, say } = begin();
       say(null);
       if (photos.length >= MAX_LUCRARE_PHOTOS || isTaking.current) return;
-      const uri = await capture(say);
-      if (uri && isWanted()) await add(uri);
+      const uri = await capture();
+      if (uri) await add(uri);
     },
-    retry: (uri: string) => begin().send(uri),
+    retry: send,
     /** The report has gone. */
     clear(): void {
       draft.set(undefined);
