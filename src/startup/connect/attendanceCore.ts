@@ -5,6 +5,7 @@ import { tidyScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { finishMobileAgentRelease1Media, handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { planDutyRemindersInBackground } from '@/services/notifications/attendanceDutyReminders';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 
 export function connectAttendanceCore(): void {
   registerAttendanceCorePartners(() => ({
@@ -12,8 +13,10 @@ export function connectAttendanceCore(): void {
     loadIOSLocalRecovery: () => import('@/services/attendanceCore/iosLocalRecovery'),
     handleMobileAgentRelease1Wake,
     finishMobileAgentRelease1Media,
-    followUpInBackground: () =>
-      Promise.all([planDutyRemindersInBackground(), tidyScheduleAlarms(), seamlessTracking.finishDisabling()]),
+    async followUpInBackground() {
+      await timeTrackingService.letGoOfEndedVisit();
+      await Promise.all([planDutyRemindersInBackground(), tidyScheduleAlarms(), seamlessTracking.finishDisabling()]);
+    },
   }));
   keepCoreInDisplayLanguage();
 }

@@ -9,6 +9,7 @@ import {
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import type { TimeTrackingService } from './index';
 import { resolveAuthenticatedWorkerId } from './owner';
+import { syncEngine } from './partners';
 import type { ActiveSession, SessionListener } from './types';
 
 /** A reload only looks: it neither moves native attendance nor takes the server's word. */
@@ -89,6 +90,15 @@ export async function refreshActiveSessionFromStorage(service: TimeTrackingServi
   // Slow sensors keep nobody from seeing the visit.
   void service.ensureTrackingRuntimeForSession(service.activeSession);
   return service.activeSession;
+}
+
+/**
+ * A visit that the core has ended is over for its reminders, too: with the application closed nobody else looks, and it
+ * would count as attendance that is still on its way.
+ */
+export async function letGoOfEndedVisit(service: TimeTrackingService): Promise<void> {
+  const { critical: isOrphaned } = await syncEngine().getActiveSessionMirrorConsistency();
+  if (isOrphaned) await service.loadActiveSession();
 }
 
 /** Leaves the stored pointer with the held session, or without any. */

@@ -79,6 +79,7 @@ export class TimeTrackingService {
   readonly loadActiveSession = this.bind(
     either(isOfflineV2Enabled, heldSession.loadActiveSession, withoutLedger.loadActiveSession),
   );
+  readonly letGoOfEndedVisit = this.bind(heldSession.letGoOfEndedVisit);
   readonly refreshActiveSessionFromStorage = this.bind(heldSession.refreshActiveSessionFromStorage);
   readonly saveActiveSession = this.bind(heldSession.saveActiveSession);
   readonly subscribe = this.bind(heldSession.subscribe);

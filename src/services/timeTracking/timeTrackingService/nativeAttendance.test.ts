@@ -5,6 +5,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { hasEndedVisit } from '@/services/attendanceCore/authoritySubmit';
 import { publishedPolicy, signIn, signOut } from '@/services/attendanceCore/testing';
 import { MobileConfigService, mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
@@ -440,6 +441,19 @@ test('a check-out that the core decides ends sensing too', async () => {
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
   expect(sensors.sensingAt).toBeNull();
+});
+
+test('a visit that ends while the application is closed is over for whatever reminds him, and waits for nothing', async () => {
+  goTo(current.phone, SITE_A, CAME + HOUR);
+  await lookAtCore();
+  await service.letGoOfEndedVisit();
+  expect((await activeSessionPointer.read()).session).not.toBeNull();
+  goTo(current.phone, FAR_AWAY, CAME + 2 * HOUR);
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
+  const waits = async () => (await offlineSyncService.getActiveSessionMirrorConsistency()).critical;
+  expect(await waits()).toBe(true);
+  await service.letGoOfEndedVisit();
+  expect([await waits(), (await activeSessionPointer.read()).session]).toEqual([false, null]);
 });
 
 test('a sensor that comes up after the check-out goes down again', async () => {

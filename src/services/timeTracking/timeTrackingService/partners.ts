@@ -145,6 +145,7 @@ export interface ActivitySensing {
 export interface TimeTrackingPartners {
   offlineSyncService: Pick<
     OfflineSyncService,
+    | 'getActiveSessionMirrorConsistency'
     | 'getStatus'
     | 'subscribe'
     | 'queueChange'
