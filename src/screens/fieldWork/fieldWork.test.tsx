@@ -374,23 +374,24 @@ test('what has to be done again is there when the review is opened again, until 
   expect(screen.getByLabelText('Ce trebuie refăcut?')).toHaveProp('value', '');
 });
 
-test.each(['given to somebody else'])(
+test.each(['given to somebody else', 'cancelled'])(
   'what he wrote about a task that is %s can still go to the office',
   async (end) => {
+    const written = `Lipsește cimentul, ${end}`;
     await showDetail('task', 'zid');
-    await type('Observație sau blocaj', 'Lipsește cimentul');
+    await type('Observație sau blocaj', written);
     subjects = end === 'cancelled' ? [['task', 'zid', { status: 'cancelled' }]] : [];
     commit();
     await sees('Ce ai scris aici nu a ajuns la birou.');
-    await sees('Lipsește cimentul');
+    await sees(written);
     await press('Scrie-i biroului');
     await waitFor(() =>
       expect(router.push).toHaveBeenCalledWith({ pathname: '/conversatie', params: { view: 'office' } }),
     );
     const conversationKey = threadConversationKey(OFFICE_THREAD_ID);
     const { text } = await conversationDraftService.load({ ...BOGDAN, conversationKey });
-    expect(text).toBe('Lipsește cimentul');
-    expect(screen.queryByText('Lipsește cimentul')).toBeNull();
+    expect(text).toMatch(new RegExp(`${written}$`));
+    expect(screen.queryByText(written)).toBeNull();
   },
 );
 

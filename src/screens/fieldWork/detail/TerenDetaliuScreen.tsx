@@ -10,7 +10,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
-import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
+import { FIELD_SUBJECT_SECTIONS, fieldSubjectStatus, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { oneParam, subjectTypeParam } from '../../routeParams';
 import { FieldPage } from '../FieldPage';
@@ -85,6 +85,7 @@ function Subject(asked: AskedSubject) {
       <OutboxStopped actions={detail.stoppedActions} onCorrect={equipment.correct} onRetry={detail.retryStopped} />
       <SubjectFacts snapshot={snapshot} />
       {isTask && <TaskPanel actions={task} isBusy={isBusy} task={snapshot} />}
+      {isTask && isClosedTaskStatus(fieldSubjectStatus(snapshot)) && <UnsentReport detail={detail} task={task} />}
       {subjectType === 'issue' && <IssuePanel actions={issue} isBusy={isBusy} issue={snapshot.payload} />}
       {subjectType === 'equipment' && <EquipmentPanel actions={equipment} isBusy={isBusy} />}
       <WaysOn snapshot={snapshot} />

@@ -7,6 +7,7 @@ import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { canCorrect } from '@/services/fieldWork/corrections';
+import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
 import {
   getMobileAgentRelease1FieldSubject,
   getMobileAgentRelease1VerifiedEvidence,
@@ -68,10 +69,8 @@ export function useSubjectDetail(asked: AskedSubject) {
       const isTaskEvent = actionType === 'task_event';
       const operationId = timedId(`field_${actionType}`);
       const evidence = collectEvidence ? await getMobileAgentRelease1VerifiedEvidence() : undefined;
-      // The steps that went before a report have moved the task on since it was drawn.
-      const task = isTaskEvent
-        ? await getMobileAgentRelease1FieldSubject(subjectType, subjectId).catch(() => null)
-        : null;
+      const base = isTaskEvent ? await readTaskBase(session, subjectId).catch(() => null) : undefined;
+      if (base === null) return complain(NOT_RECORDED);
       const result = await recordMobileAgentRelease1FieldAction({
         expectedOwner: session,
         corrects,
@@ -80,10 +79,7 @@ export function useSubjectDetail(asked: AskedSubject) {
         idempotencyKey: operationId,
         actionType,
         subject: snapshot.subject,
-        payload: dropUndefined({
-          ...payload,
-          taskBaseRevision: isTaskEvent ? (task ?? snapshot).serverRevision : undefined,
-        }),
+        payload: dropUndefined({ ...payload, taskBaseRevision: base?.taskBaseRevision }),
         evidence,
         occurredAt: officeTime.now(),
       }).catch(() => null);
