@@ -132,7 +132,6 @@ export class OfflineSyncService {
   sendLateAttendance: (() => void) | null = null;
   /** A check-out went that way: the next pass closes the GPS archive for it. */
   wasCheckoutLate = false;
-  hasLastPassSucceeded = true;
   /** Of the last pass, when it brought everything through. */
   upToDate: { session: CapturedSession; life: Wait } | null = null;
   autoSyncAdaptiveEnabled = false;

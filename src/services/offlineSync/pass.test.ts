@@ -223,16 +223,18 @@ test.each([
   expect(kick).toHaveBeenCalledTimes(1);
 });
 
-test('what is wrong is looked for after a failed pass, and once more after the next that goes well', async () => {
+test('what is wrong is looked for after a failed pass, and once more when something has gone', async () => {
   const evaluateFreshRuntime = jest.fn(async () => undefined);
   replaceOfflineSyncPartners({ diagnosticsIncidentEngine: { evaluateFreshRuntime } });
+  const nothing = { pushed: 0, errors: [] as string[] };
+  Object.assign(engine, { pushAttendanceCoreOutbox: step('native', { ...NATIVE, ...nothing }) });
   const looks: number[] = [];
-  for (const errors of [[], ['the server is ill'], ['the server is ill'], [], []]) {
-    Object.assign(engine, { pushChanges: step('legacy', { pushed: 0, errors }) });
+  for (const ledger of [nothing, { pushed: 0, errors: ['the server is ill'] }, nothing, SENT, nothing]) {
+    Object.assign(engine, { pushOfflineV2Outbox: step('ledger', ledger), pushChanges: step('legacy', nothing) });
     await syncWithin(0);
     looks.push(evaluateFreshRuntime.mock.calls.length);
   }
-  expect(looks).toEqual([0, 1, 2, 3, 3]);
+  expect(looks).toEqual([0, 1, 1, 2, 2]);
 });
 
 test('every tenth pass that ran through copies what is unsent, also when it failed', async () => {

@@ -46,7 +46,7 @@ export async function sync(engine: OfflineSyncService, options: SyncOptions = {}
     await settleFailure(engine, result, error);
   } finally {
     engine.upToDate = result.success ? { session, life: startWait(IDLE_AUTO_SYNC_INTERVAL_MS) } : null;
-    end(engine, pass, result.success);
+    end(engine, pass, result);
   }
   return result;
 }
@@ -178,14 +178,13 @@ async function settleFailure(engine: OfflineSyncService, result: SyncResult, err
   await housekeeping(engine.updatePendingCounts);
 }
 
-function end(engine: OfflineSyncService, pass: number, hasSucceeded: boolean): void {
+function end(engine: OfflineSyncService, pass: number, { success, pushed }: SyncResult): void {
   engine.releaseSyncLock(pass);
   engine.notifyListeners();
-  // Nothing else would notice a sync that has stalled, nor that it goes on again.
-  if (!(hasSucceeded && engine.hasLastPassSucceeded)) {
+  // Nothing else would notice a sync that has stalled, nor that what waited has gone: by then another process may do it.
+  if (!success || pushed > 0) {
     inBackground(() => findOfflineSyncPartner('diagnosticsIncidentEngine')?.evaluateFreshRuntime('sync_pass'));
   }
-  engine.hasLastPassSucceeded = hasSucceeded;
   inBackground(() => findOfflineSyncPartner('attendanceRecoveryService')?.kick());
   inBackground(() => findOfflineSyncPartner('pontajModeService')?.retryIosTimeCalibrationAfterSync());
   inBackground(() => findOfflineSyncPartner('drainMobileAgentRelease1Media')?.());
