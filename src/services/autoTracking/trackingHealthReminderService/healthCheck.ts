@@ -50,9 +50,9 @@ const PERMISSION_CODES = [
 const DRIFT_CODES = [...PERMISSION_CODES, 'permission_drift', 'consent_missing'];
 const ACTIVE_LANES: unknown[] = ['pending_checkin', 'pending_exit', 'active_session'];
 
+/** What was stored counts only while the core cannot be read: the worker may have put it right since. */
 function readReasonCodes({ health, diagnostics }: HealthFindings): string[] {
-  const native = health?.reasonCodes;
-  const lists = [native?.length ? native : null, diagnostics?.reasonCodes, diagnostics?.trackingHealthReasons];
+  const lists = [health?.reasonCodes, diagnostics?.reasonCodes, diagnostics?.trackingHealthReasons];
   return (lists.find(Array.isArray) ?? []).filter((code) => typeof code === 'string');
 }
 

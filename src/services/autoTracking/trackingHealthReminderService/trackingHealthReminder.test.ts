@@ -58,14 +58,10 @@ test.each<[name: string, HealthFindings, issues: string[], canHeal?: boolean]>([
     findings({ reasonCodes: ['provider_signal_stale'] }, { scopeTruth: 'odd', localGeofencedScopeCount: 1.9 }),
     ['provider_signal_stale'],
   ],
-  [
-    'reasons that only the diagnostics name',
-    findings({}, { trackingHealthReasons: ['battery_optimization_risk', 5] }),
-    ['battery_optimization_risk'],
-  ],
+  ['what he has put right since', findings({}, { trackingHealthReasons: ['permission_background_missing'] }), []],
   [
     'a core that cannot be read',
-    findings(null, { trackingHealthReasons: ['permission_precise_missing'] }),
+    findings(null, { trackingHealthReasons: ['permission_precise_missing', 5] }),
     ['permissions_missing', 'permission_drift', 'background_tracking_inactive'],
   ],
 ])('%s', (_name, found, issues, canHeal = false) => {
