@@ -5,6 +5,7 @@ import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
 import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
@@ -31,6 +32,9 @@ const sees = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 1
 const refusal = (code: string) => Object.assign(new Error('Uncaught'), { data: { code } });
 
 const renewToken = () => useAuthStore.setState({ sessionToken: 'renewed' });
+
+jest.spyOn(convex, 'isConnected').mockReturnValue(true);
+jest.spyOn(convex, 'onConnectionChange').mockReturnValue(() => undefined);
 
 function promise<T>() {
   let settle!: { resolve(value: T): void; reject(error: Error): void };
@@ -466,37 +470,57 @@ test('what waits for approval comes with the connection and with each refresh, a
   screen.getByText('De aprobat · 2');
 });
 
-test('what the office has for him comes when the network is back, and stays when it goes again', async () => {
-  phone.network.disconnect();
-  jest.spyOn(convex, 'watchQuery').mockReturnValue({
-    onUpdate: () => () => undefined,
-    localQueryResult: () => undefined,
+describe('what the office has for him', () => {
+  beforeEach(() => {
+    jest.spyOn(convex, 'watchQuery').mockReturnValue({
+      onUpdate: () => () => undefined,
+      localQueryResult: () => undefined,
+    });
+    const use = {
+      declarationId: 'd',
+      materialName: 'Ciment',
+      quantityMilli: 2000,
+      unit: 'sac',
+      occurredAt: 1,
+      taskId: null,
+    };
+    const order = { orderId: 'Nord', orderNumber: '1', supplier: 'Nord', lines: [] };
+    jest.spyOn(singleCalls, 'query').mockImplementation(async (name) => {
+      if (!convex.isConnected()) throw networkLoss('silent', 'ETIMEDOUT');
+      if (name.endsWith('listMyConsumptionForSession')) return { rows: [{ ...use, state: 'pending' }] } as never;
+      return (name.endsWith('listSiteDeliveriesForSession') ? { orders: [order] } : null) as never;
+    });
   });
-  const use = {
-    declarationId: 'd',
-    materialName: 'Ciment',
-    quantityMilli: 2000,
-    unit: 'sac',
-    occurredAt: 1,
-    taskId: null,
-  };
-  const order = { orderId: 'Nord', orderNumber: '1', supplier: 'Nord', lines: [] };
-  jest.spyOn(singleCalls, 'query').mockImplementation(async (name) => {
-    if (name.endsWith('listMyConsumptionForSession')) return { rows: [{ ...use, state: 'pending' }] } as never;
-    return (name.endsWith('listSiteDeliveriesForSession') ? { orders: [order] } : null) as never;
+
+  test('comes when the network is back, and stays when it goes again', async () => {
+    phone.network.disconnect();
+    await showSignedIn(<MaterialeScreen />);
+    await sees(/^Fără internet. Cererile și livrările/);
+    act(() => phone.network.connect());
+    await sees('De primit pe șantier · 1');
+    await sees('Ce am folosit');
+    act(() => phone.network.disconnect());
+    await act(async () => {
+      phone.application.setState('background');
+      phone.application.setState('active');
+    });
+    screen.getByText('Ce am folosit');
+    phone.network.connect();
   });
-  await showSignedIn(<MaterialeScreen />);
-  await sees(/^Fără internet. Cererile și livrările/);
-  act(() => phone.network.connect());
-  await sees('De primit pe șantier · 1');
-  await sees('Ce am folosit');
-  act(() => phone.network.disconnect());
-  await act(async () => {
-    phone.application.setState('background');
-    phone.application.setState('active');
+
+  test('comes as soon as somebody answers on a network that the phone took for a good one', async () => {
+    const isConnected = jest.mocked(convex.isConnected).mockReturnValue(false);
+    const query = jest.mocked(singleCalls.query).mockClear();
+    await showSignedIn(<MaterialeScreen />);
+    await waitFor(() => expect(query.mock.calls.length).toBeGreaterThan(2));
+    expect(screen.queryByText(/^De primit pe șantier/)).toBeNull();
+    isConnected.mockReturnValue(true);
+    act(() => {
+      for (const [tell] of jest.mocked(convex.onConnectionChange).mock.calls) tell();
+    });
+    await sees('De primit pe șantier · 1');
+    await sees('Ce am folosit');
   });
-  screen.getByText('Ce am folosit');
-  phone.network.connect();
 });
 
 test('a refused history says why, and never that there are no requests; a retry asks anew, and so does a renewed session', async () => {

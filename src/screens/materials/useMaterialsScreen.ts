@@ -5,6 +5,7 @@ import { network } from '#platform/network';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
+import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { feedback } from '@/services/feedback';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
@@ -40,8 +41,9 @@ export function useMaterialsScreen() {
   const [hasMyRequests, setHasMyRequests] = useState<boolean | null>(null);
 
   const sites = useAssignedProjects();
-  // What is asked without a network fails at once, and is asked again as soon as that ends.
-  useEffect(() => (sites.offline ? refreshLists : undefined), [sites.offline, refreshLists]);
+  // What is asked while nobody answers fails, also where the phone believes that it is online. It is asked again then.
+  const isReached = useBackendConnected() && !sites.offline;
+  useEffect(() => (isReached ? undefined : refreshLists), [isReached, refreshLists]);
 
   const [opening, setOpening] = useState<Opening | null>(null);
   const formProps = (sheet: Opening['sheet']) => ({
