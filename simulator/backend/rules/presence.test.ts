@@ -137,7 +137,9 @@ function play(steps: string[]): void {
     const health_counters = lastSeen && { lastSeenAt: timeOf(lastSeen) };
     const doubt = lastSeen !== undefined && { requiresReview: true, health_counters };
     if (what === 'came') visits.set(witness, { id: `${witness} ${at}`, came: at });
-    const visit = visits.get(witness)!;
+    // Another phone of his speaks of a visit that it knows from the office.
+    const serverEntryId = visits.has(witness) ? undefined : entries()[0]!._id;
+    const visit = visits.get(witness) ?? { id: witness, came: entries()[0]!.checkIn };
     const { id, came, lost: resolvesInterruptionOperationId } = visit;
     if (what === 'lost') visit.lost = step;
     const isKiosk = witness === 'kiosk';
@@ -164,6 +166,7 @@ function play(steps: string[]): void {
       eventType,
       mobileSessionId: id,
       mobileSegmentId: id,
+      serverEntryId,
       transitionSeq: 1,
       payloadHash: step,
       payload,

@@ -111,24 +111,30 @@ function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): 
   return visits.some(isMissed);
 }
 
-function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], { what, seen, visit }: Event<Visit>): void {
+function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], event: Event<Visit>): void {
+  const { what, seen, visit } = event;
   const last = stretches.at(-1);
-  if (!last || (what === 'lost' && isStillSeen(seen, last))) return;
+  if (!last || (what === 'lost' && isStillSeen(event, last))) return;
   if (last.end && isAnswered(seen, last.end.at)) return;
   // Nothing proves it, and he has come to another day's work since.
   const awaySince = Math.max(visit.came.at, stretches.at(-2)?.end?.at ?? 0);
   if (seen.isUnproven && last.from - awaySince >= NIGHT_MS) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
-  else if (isOfOneDay(last.end, seen) && !isStillSeen(seen, last)) {
+  else if (isOfOneDay(last.end, seen) && !isStillSeen(event, last)) {
     stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
   }
 }
 
-/** By another witness, who may have yet to tell when he left. The office sees nobody. */
-const isStillSeen = ({ at }: Seen, { visits }: Stretch) =>
+/**
+ * By another witness, who may have yet to tell when he left. The office sees nobody, and nor does the phone whose visit
+ * another one of his has taken over.
+ */
+const isStillSeen = ({ seen, visit }: Event<ToldVisit>, { visits }: Stretch) =>
   visits.some(({ witness, came, left, lost }) => {
-    return witness !== 'office' && ((left ?? lost)?.at ?? came.at + LONGEST_DAY_MS) > at;
+    const isTakenOver = witness === visit.witness && came.operationId === visit.came.operationId;
+    const goneBy = (left ?? lost)?.at ?? (isTakenOver ? 0 : came.at + LONGEST_DAY_MS);
+    return witness !== 'office' && goneBy > seen.at;
   });
 
 /** Nothing proves the departure, and somebody else has told that he left since he was last seen. */
