@@ -7,7 +7,6 @@ import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { ConvexClient } from 'convex/browser';
 import { clock } from '#platform/clock';
 import { webSocket } from '#platform/webSocket';
-import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { convex, createBackendClient } from '@/services/foundation/convex';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
@@ -154,20 +153,15 @@ test('what the phone cannot stand for is asked again, whole', async () => {
   expect(result.current.tasks).toEqual(tasks);
 });
 
-test('the mock-location gate and the projects for attendance by hand follow the answer', async () => {
+test('the projects for attendance by hand follow the answer', async () => {
   const { result } = renderHook(() => useMobileSessionBootstrap());
   await waitFor(() => expect(result.current.isBootstrapV2).toBe(true));
   const { bootstrap } = result.current;
-  expect(getAutoMockLocationGateOverride()).toBeNull();
   expect(result.current.workerProjectScope).toMatchObject({
     workerId,
     projectIds: [sites.aviatiei],
     validUntil: bootstrap!.session!.expiresAt,
   });
-  const body = { ...bootstrap, config: { autoMockLocationGateEnabled: false } };
-  backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body } });
-  await waitFor(() => expect(getAutoMockLocationGateOverride()).toBe(false));
-
   act(() => useAuthStore.setState({ needsReLogin: true }));
   expect(result.current.workerProjectScope).toBeNull();
 });

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
 import {
@@ -87,12 +86,6 @@ export function useMobileSessionBootstrap({
   const workerProjectScope = useProjectScope(owner, enabled, bootstrap);
 
   const whole = bootstrap?.status === 'ok' ? bootstrap : null;
-  useEffect(() => {
-    if (!whole) return;
-    const gate = whole.config?.autoMockLocationGateEnabled;
-    setServerAutoMockLocationGate(typeof gate === 'boolean' ? gate : null);
-  }, [whole]);
-
   const realWorkerId = isRealWorker(owner.workerId) ? owner.workerId : null;
   const isFallback = enabled && (hasToken ? bootstrap?.status === 'disabled' : realWorkerId !== null);
   const sections = useSections(isFallback, hasToken, realWorkerId, recentEntryLimit);

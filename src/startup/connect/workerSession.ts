@@ -1,3 +1,4 @@
+import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
@@ -39,7 +40,11 @@ export function connectWorkerSession(): void {
     workerNotifications: { resetBadgeCount, scheduleTokenExpiryWarning },
   }));
   registerOfficeFollowers(() => ({
-    configuration: ({ config }) => pontajModeService.applyServerPayload(config),
+    configuration({ config }) {
+      const { autoMockLocationGateEnabled: gate } = config ?? {};
+      setServerAutoMockLocationGate(typeof gate === 'boolean' ? gate : null);
+      return pontajModeService.applyServerPayload(config);
+    },
     manualScope: async (answer, session) => {
       await manualAttendanceScopeCache.hydrate();
       await manualAttendanceScopeCache.observe(session, answer);

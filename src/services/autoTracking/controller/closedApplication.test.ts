@@ -10,6 +10,7 @@ import {
 } from '@simulator/testing/attendanceCore';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { useAuthStore } from '@/store/authStore';
@@ -64,6 +65,10 @@ it('tells the core what has changed, and nothing else', async () => {
   expect((await phone.module.exportDiagnostics()).sites).toMatchObject([{ id: _id, latitude: lat + 0.01 }]);
   expect(await timesTold({ rows: [] })).toBe(3);
   expect((await phone.module.exportDiagnostics()).sites).toEqual([]);
+  setServerAutoMockLocationGate(false);
+  expect([await timesTold({ rows: [] }), await timesTold({ rows: [] })]).toEqual([4, 4]);
+  expect(JSON.parse(configureJson.mock.lastCall![0])).toMatchObject({ autoMockLocationGateEnabled: false });
+  setServerAutoMockLocationGate(null);
 });
 
 it('tells a core again that refused it, and none that serves somebody else', async () => {

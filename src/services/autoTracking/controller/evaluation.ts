@@ -1,3 +1,4 @@
+import { getAutoMockLocationGateOverride } from '@/config/featureFlags';
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import type { PontajConfigView } from '@/services/attendanceMode/pontajModeService';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
@@ -65,6 +66,7 @@ export function officeTriggers({ owner, config, bootstrap, runtime, assignment }
     assignment.isAwaitingCount,
     describeSchedule(bootstrap.schedule),
     mobileConfigService.getOperationalConfig().maxShiftDurationMs,
+    getAutoMockLocationGateOverride(),
   ];
 }
 
