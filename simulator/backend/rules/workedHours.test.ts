@@ -77,7 +77,7 @@ test('a month tells of the worker’s own days what the office has made of them'
   });
 });
 
-test('a day that awaits the office has no approved figure, and the profile’s month is payroll’s to the minute', async () => {
+test('a day that awaits the office has no approved figure, refused hours count in no month, and the profile’s is payroll’s to the minute', async () => {
   for (const day of ['2026-03-09', '2026-03-10', '2026-03-11']) work(day, 8, 8.02);
   backend.controls.judgeEntry({ entryId: work('2026-03-12', 8, 8), verdict: 'rejected' });
   const { payroll, dashboardStats } = await client.query(anyApi.mobileSessionBootstrap.getMobileSessionBootstrapV2, {
@@ -89,6 +89,7 @@ test('a day that awaits the office has no approved figure, and the profile’s m
     payroll.days.find(({ dayKey }: { dayKey: string }) => dayKey === wanted),
   );
   expect([awaiting.workedMinutes, awaiting.payableMinutes, rejected.payableMinutes]).toEqual([481, undefined, 0]);
+  expect([rejected.workedMinutes, payroll.month.workedMinutes]).toEqual([480, 840 + 3 * 481]);
   expect(dashboardStats.monthHours * 60).toBeCloseTo(payroll.month.workedMinutes);
 });
 

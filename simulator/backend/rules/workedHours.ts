@@ -106,17 +106,19 @@ function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, accept
 }
 
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
-  const workedMinutes = minutesOf(entries);
+  const standing = entries.filter(({ payrollStatus }) => payrollStatus !== 'rejected');
+  const standingMinutes = minutesOf(standing);
   const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
   const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));
   return {
     dayKey,
     status,
-    workedMinutes,
+    workedMinutes: minutesOf(entries),
+    standingMinutes,
     // No figure until the office has looked at the day: 0 would say that it approved nothing.
     ...(awaitsOffice ? {} : { payableMinutes: minutesOf(payable) }),
-    overtimeMinutes: Math.max(0, workedMinutes - FULL_DAY_MINUTES),
-    nightMinutes: Math.round(entries.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
+    overtimeMinutes: Math.max(0, standingMinutes - FULL_DAY_MINUTES),
+    nightMinutes: Math.round(standing.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
     leaveType: leave?.type ?? null,
     leaveStatus: leave?.status ?? null,
   };
@@ -134,10 +136,11 @@ function nightMsOf({ checkIn, checkOut = checkIn }: Entry): number {
 }
 
 function totalsOf(days: PayrollDay[]) {
-  const sum = (field: `${'worked' | 'payable' | 'overtime' | 'night'}Minutes`) =>
+  const sum = (field: `${'standing' | 'payable' | 'overtime' | 'night'}Minutes`) =>
     days.reduce((total, day) => total + (day[field] ?? 0), 0);
   return {
-    workedMinutes: sum('workedMinutes'),
+    // Nobody has yet to decide on what was refused.
+    workedMinutes: sum('standingMinutes'),
     payableMinutes: sum('payableMinutes'),
     overtimeMinutes: sum('overtimeMinutes'),
     nightMinutes: sum('nightMinutes'),

@@ -112,6 +112,7 @@ export const hoursTexts = {
   'Aprobate parțial · mai sunt clarificări': 'Partly approved · some points need clarifying',
   'Aprobarea indisponibilă': 'Approval unavailable',
   'Încă neaprobate': 'Not approved yet',
+  Respinse: 'Rejected',
   'Înregistrat pe telefon': 'Recorded on your phone',
   'Pe telefon: {{hours}}': 'On your phone: {{hours}}',
   'Intervalele zilei': 'The day’s intervals',

@@ -86,13 +86,20 @@ test.each([
   expect(approvalLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
 });
 
-test('a day of which the office has approved the afternoon alone is not called approved', () => {
+test.each([
+  ['approved the afternoon alone', 'eligible', 'approved', 240, 'Aprobate parțial'],
+  ['refused', 'rejected', 'rejected', 0, 'Respinse'],
+  ['refused the morning alone, so far', 'rejected', 'blocked_review', 0, 'Încă neaprobate'],
+])('a day of which the office has %s is called so', (_, morning, afternoon, payableMinutes, expected) => {
   const dayKey = '2026-06-10';
-  const serverEntries = [serverEntry(dayKey, 8, 4), serverEntry(dayKey, 13, 4, { payrollStatus: 'approved' })];
-  const payrollDays = [{ dayKey, status: 'ready', workedMinutes: 480, payableMinutes: 240 }];
+  const serverEntries = [
+    serverEntry(dayKey, 8, 4, { payrollStatus: morning }),
+    serverEntry(dayKey, 13, 4, { payrollStatus: afternoon }),
+  ];
+  const payrollDays = [{ dayKey, status: 'ready', workedMinutes: 480, payableMinutes }];
   const sources = { localEntries: [], localComplete: true, serverEntries, payrollDays, serverComplete: true };
   const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources });
-  expect(approvalLabel(calendar.days[9]!)).toBe('Aprobate parțial');
+  expect(approvalLabel(calendar.days[9]!)).toBe(expected);
 });
 
 test('at two in the morning the night is told by what the phone has counted of it', () => {

@@ -1,3 +1,4 @@
+import { approvalBadge } from '@/services/hours/entryStatus';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { entryState } from '@/services/hours/monthLedger';
 import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
@@ -40,7 +41,9 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
 export function approvalLabel(day: WorkerCalendarDay): string {
   const { approvedHours, serverHours, serverComplete, serverEntries, payrollReview } = day;
   if (approvedHours === null && serverHours === null && !serverComplete) return 'Aprobarea indisponibilă';
-  if (!approvedHours) return 'Încă neaprobate';
+  const isRefused =
+    serverEntries.length > 0 && serverEntries.every((entry) => approvalBadge(entry)?.tone === 'rejected');
+  if (!approvedHours) return isRefused ? 'Respinse' : 'Încă neaprobate';
   const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
   return isUndecided ? 'Aprobate parțial' : 'Aprobate pentru plată';
 }

@@ -93,7 +93,7 @@ function Body(history: HoursHistory) {
   return (
     <>
       {pay && <SalaryInkCard {...pay} spelledOut />}
-      {pay && <ComparisonCard {...pay} toSend={hoursToSend(rows)} />}
+      {pay && <ComparisonCard {...pay} toSend={hoursToSend(rows, pay.monthKey)} />}
       {history.lacksServer && !history.isOnline && <CopyText style={type.small}>Istoric server neactualizat</CopyText>}
       <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
         ZILELE TALE

@@ -51,9 +51,10 @@ test('what the phone has yet to send is told beside the company’s totals, whic
       phoneRow('2026-06-11', 8, 7, { syncState: 'pending' }),
       phoneRow('2026-06-12', 8, 5, { syncState: 'pending', serverEntryId: 'server-2026-06-12-8' }),
       phoneRow(TODAY, 8, null, { syncState: 'pending' }),
+      phoneRow('2026-05-29', 8, 3, { syncState: 'pending' }),
     ],
   });
-  expect(hoursToSend(rows)).toBe(7 + 5);
+  expect(hoursToSend(rows, '2026-06')).toBe(7 + 5);
 });
 
 const local = (row: object) => rowsOf({ localRows: [row] })[0]!.entry!;

@@ -4,6 +4,7 @@ import { minutesAsHours, sumOf } from '@/services/hours/monthLedger';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import type { ToneName } from '@/theme/ink';
+import { monthOfDay } from '@/utils/calendarMonth';
 import { isSettledByOffice } from '@/utils/officeDecision';
 import { recordsOf } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -50,9 +51,10 @@ export function buildHoursRows({ serverEntries, localRows, activeSession, payrol
 const isToSend = (entry: DisplayTimeEntry) =>
   entry.__local === true && !entry.isRefused && entry.needsReview !== true && !isSettledByOffice(entry);
 
-/** The company's totals cannot have them yet. */
-export function hoursToSend(rows: readonly HoursRow[]): number {
-  return sumOf(rows, ({ entry }) => (entry && isToSend(entry) ? workedHours(entry) : 0));
+/** The company's totals of that month cannot have them yet. */
+export function hoursToSend(rows: readonly HoursRow[], monthKey: string | null): number {
+  const ofMonth = rows.filter(({ dateKey }) => monthOfDay(dateKey) === monthKey);
+  return sumOf(ofMonth, ({ entry }) => (entry && isToSend(entry) ? workedHours(entry) : 0));
 }
 
 export const APPROVAL_TONES = { approved: 'green', rejected: 'neutral', pending: 'amber' } as const;

@@ -66,6 +66,7 @@ export function derivePayslipPreview(payroll: PayrollSection | null | undefined)
 
 /** What the pay card shows, on whichever screen. */
 export interface MonthPay extends Omit<PayrollPeriodHours, 'daysWorked'> {
+  monthKey: string | null;
   monthLabel: string | null;
   nightHours: number;
 }
@@ -73,7 +74,7 @@ export interface MonthPay extends Omit<PayrollPeriodHours, 'daysWorked'> {
 export function deriveMonthPay(payroll: PayrollSection | null | undefined): MonthPay | null {
   const preview = derivePayslipPreview(payroll);
   if (!preview) return null;
-  const { payableHours, workedHours, overtimeHours, nightHours, paidDays } = preview;
+  const { monthKey, payableHours, workedHours, overtimeHours, nightHours, paidDays } = preview;
   const { monthLabel } = derivePayrollSummary(payroll);
-  return { monthLabel, payableHours, workedHours, overtimeHours, nightHours, paidDays };
+  return { monthKey, monthLabel, payableHours, workedHours, overtimeHours, nightHours, paidDays };
 }
