@@ -1,23 +1,23 @@
+import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
+const INGEST = 'attendanceMobileIngest:ingestBatch';
 const { mihai } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 const { part } = phone;
 
-test('whoever has just signed in does not read that his session has expired', async () => {
-  const dialog = phone.page.getByText('Sesiune expirată');
+test('whose hours are refused under a session that the server renews goes on, and they arrive later', async () => {
   phone.standOn(DEMONSTRATION.sites.aviatiei);
   await phone.beginShift(mihai);
-  const refusal = { do: 'fail', data: { code: 'invalid_session' } } as const;
-  phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: refusal });
+  phone.office.addFault({ target: INGEST, fault: { do: 'fail', data: { code: 'invalid_session' } } });
   await part('tab-pontaj').click();
   await phone.page.getByText('Ești la Bloc de locuințe Aviației').first().waitFor();
   await part('check-in-btn').click();
-  await dialog.waitFor();
+  const refused = () => phone.office.readJournal().filter(({ name }) => name === INGEST);
+  await until(() => expect(refused().length).toBeGreaterThan(1));
+  await phone.pass(MINUTE);
+  expect(await phone.page.getByText('Sesiune expirată').count()).toBe(0);
 
   phone.office.liftFault();
-  await phone.signIn(mihai);
-  await part('home-ready-anchor').waitFor();
-  await phone.pass(MINUTE);
-  expect(await dialog.count()).toBe(0);
+  await phone.entry(mihai, ({ operationalState }) => operationalState === 'active');
 });

@@ -44,7 +44,8 @@ test('a pass that lost the lock cannot release that of a later one', () => {
 });
 
 test.each([
-  [1, 'goes on under a renewed token', { sessionToken: 'renewed' }],
+  [1, 'has to sign in again', {}],
+  [0, 'goes on under a renewed session', { sessionToken: 'renewed', authValidationStatus: 'verified_online' as const }],
   [0, 'has signed in again', { sessionGeneration: 2 }],
   [0, 'has left the phone to a colleague', { workerId: 'ion' }],
 ])(
@@ -52,7 +53,8 @@ test.each([
   (times, _, change) => {
     const engine = new OfflineSyncService();
     const tell = jest.fn();
-    useAuthStore.setState({ workerId: 'ana', sessionGeneration: 1, sessionToken: 'first' });
+    const ana = { workerId: 'ana', sessionGeneration: 1, sessionToken: 'first' };
+    useAuthStore.setState({ ...ana, authValidationStatus: 'needs_relogin' });
     engine.notifySessionError(captureSession());
     useAuthStore.setState(change);
     engine.setOnSessionError(null);

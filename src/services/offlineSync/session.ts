@@ -52,11 +52,11 @@ export function notifySessionError(engine: OfflineSyncService, session: Captured
   tellOfRefusedSession(engine);
 }
 
-/** Whoever has signed in since has nothing to do with it. Nor is anybody told while the server cannot say whether it ended. */
+/** Whoever has signed in since has nothing to do with it. Whether the session has ended is for the refresh to say. */
 function tellOfRefusedSession(engine: OfflineSyncService): void {
   const { onSessionErrorCallback: tell, refusedSession } = engine;
   if (!tell || !refusedSession) return;
   engine.refusedSession = null;
-  const isUnsettled = useAuthStore.getState().authValidationStatus === 'offline_restored_unverified';
-  if (refusedSession.isCurrent() && !isUnsettled) tell();
+  const hasEnded = useAuthStore.getState().authValidationStatus === 'needs_relogin';
+  if (refusedSession.isCurrent() && hasEnded) tell();
 }

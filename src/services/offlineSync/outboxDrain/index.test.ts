@@ -174,22 +174,29 @@ test('when the session has ended, everything waits for the next sign-in, and nob
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
+const expire = () => backend().controls.expireSession({ workerId: ION });
+const refuseHours = () =>
+  backend().controls.addFault({ target: INGEST, fault: { do: 'fail', data: { code: 'invalid_worker_session' } } });
+const breakRefresh = () =>
+  backend().controls.addFault({ target: '/auth/worker/refresh', fault: { do: 'answer', status: 503, body: {} } });
+
 test.each([
-  ['he is', ION, false, 1],
-  ['but nobody who signs in after him', ANDREI, false, 0],
-  ['but not while the server cannot say whether he may renew it', ION, true, 0],
-])('a worker whose session has expired is told so: %s', async (_, next, isFailing, times) => {
+  ['he is', ION, [expire], 1],
+  ['but nobody who signs in after him', ANDREI, [expire], 0],
+  ['but not while the server cannot say whether he may renew it', ION, [expire, breakRefresh], 0],
+  ['but not while the server renews it', ION, [refuseHours], 0],
+])('a worker whose session has expired is told so: %s', async (_, next, faults, times) => {
   await signIn(ION);
   await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
-  backend().controls.expireSession({ workerId: ION });
-  const failure = { do: 'answer', status: 503, body: {} } as const;
-  if (isFailing) backend().controls.addFault({ target: '/auth/worker/refresh', fault: failure });
+  for (const set of faults) set();
   const engine = createEngine();
   expect((await engine.pushOfflineV2Outbox()).errors).toHaveLength(1);
   if (next !== ION) await signIn(next);
   const onSessionError = jest.fn();
   engine.setOnSessionError(onSessionError);
   expect(onSessionError).toHaveBeenCalledTimes(times);
+  backend().controls.liftFault();
+  if (faults.includes(refuseHours)) expect(await drainUntilQuiet(engine)).toBe(1);
 });
 
 test('another sign-in during the sending takes no row along, and each worker later sends their own', async () => {
