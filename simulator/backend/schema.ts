@@ -171,6 +171,8 @@ export interface Tables {
     /** Newest first. Earlier ones still count: the answer that carried the newest may have been lost. */
     tokenHashes: string[];
     tokenIssuedAt: number;
+    /** When the phone of a dismissed worker first asked again. */
+    heardSinceDismissal?: number;
     deviceId: string | null;
     expiresAt: number;
     state: 'active' | 'revoked' | 'superseded';

@@ -108,20 +108,37 @@ test('nobody is watched on a site that he has been taken off', async () => {
   expect(await openVisit()).toMatchObject({ siteId: titan });
 });
 
-test.each([
-  ['at home', false],
-  ['at work', true],
-])('whoever is dismissed while he is %s is located no longer than his visit lasts', async (_, isAtWork) => {
+test('whoever is dismissed at home is no longer located', async () => {
   await begin();
-  if (isAtWork) pocket.arrive();
   await pass(30 * MINUTE);
   rules().setWorkerActive({ workerId, isActive: false });
   await pass(30 * MINUTE);
-  expect(await isWatched()).toBe(isAtWork);
-  pocket.leave();
-  await pass(90 * MINUTE);
-  expect([await openVisit(), await isWatched()]).toEqual([null, false]);
+  expect(await isWatched()).toBe(false);
 });
+
+test.each([
+  ['is online', () => undefined],
+  ['has no network', () => pocket.phone.network.disconnect()],
+])(
+  'whoever is dismissed while he is at work and %s is located until he leaves, and all his hours arrive',
+  async (_, begins) => {
+    await begin();
+    begins();
+    pocket.arrive();
+    await pass(30 * MINUTE);
+    rules().setWorkerActive({ workerId, isActive: false });
+    await pass(30 * MINUTE);
+    expect(await isWatched()).toBe(true);
+    const leftAt = pocket.phone.time.now();
+    pocket.leave();
+    await pass(HOUR);
+    pocket.phone.network.connect();
+    await pass(HOUR);
+    expect([await openVisit(), await isWatched()]).toEqual([null, false]);
+    const [entry] = rules().listEntries({ workerId });
+    expect(Math.abs(Number(entry?.checkOut) - leftAt)).toBeLessThan(2 * MINUTE);
+  },
+);
 
 describe('the evening before', () => {
   const told = () =>

@@ -30,7 +30,12 @@ export function accountControls({ store, now }: ControlParts) {
     /** The next refresh answers a new token. */
     rotateToken: ({ workerId }: { workerId: string }) => changeSession(workerId, { tokenIssuedAt: 0 }),
     setWorkerActive: ({ workerId, isActive }: { workerId: string; isActive: boolean }) =>
-      store.transact((db) => void db.patch('workers', workerId, { isActive })),
+      store.transact((db) => {
+        db.patch('workers', workerId, { isActive });
+        for (const { _id } of db.all('sessions', (one) => one.workerId === workerId)) {
+          db.patch('sessions', _id, { heardSinceDismissal: undefined });
+        }
+      }),
     setVersionGate: ({ companyId, gate }: { companyId: string; gate: VersionGate | null }) =>
       store.transact((db) => void db.patch('companies', companyId, { versionGate: gate })),
   };

@@ -80,7 +80,7 @@ interface Batch {
 }
 
 function ownerOf({ db, now }: { db: Reader; now: number }, batch: Batch, limit: number): SignedIn {
-  const found = findSession(db, batch.sessionToken, now);
+  const found = findSession(db, batch.sessionToken, now, { alsoDismissed: true });
   if (typeof found === 'string') {
     throw refusal('invalid_worker_session', 'Worker session is invalid', { sessionCode: found });
   }

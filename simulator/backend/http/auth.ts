@@ -1,13 +1,15 @@
 import { timingSafeEqual } from 'node:crypto';
 import { createSignInLink, hashPassword } from '../rules/accounts';
+import { openEntryOf } from '../rules/entries';
 import { bindDevice, findSession, hashOf, issueToken, renewSession, startSession } from '../rules/sessions';
-import type { Document, Reader } from '../store';
+import type { Document, Reader, Writer } from '../store';
 import { bearerToken, type HttpAction, type HttpAnswer, textOf } from './action';
 
 const FAILURE_WINDOW = 5 * 60_000;
 const MOST_FAILURES = 5;
 const REVIEW_LINK_LIFE = 5 * 60_000;
 const ANSWERED_AGAIN = 10 * 60_000;
+const TIME_TO_SEND = 10 * 60_000;
 
 /** The session that a used link began, for the phone that began it: the answer may have been lost. */
 function findBegun(db: Reader, { usedAt, sessionId }: Document<'signInLinks'>, deviceId: string, now: number) {
@@ -71,11 +73,22 @@ const reviewLogin: HttpAction = ({ db, now, body }) => {
   return { body: { success: true, token: createSignInLink(db, account.workerId, now + REVIEW_LINK_LIFE) } };
 };
 
+/** By "worker_inactive" the phone signs him out, and could never send what it still holds of his hours. */
+function findAsked({ db, now }: { db: Writer; now: number }, token: string | null) {
+  const found = findSession(db, token, now, { alsoDismissed: true });
+  if (typeof found === 'string' || found.worker.isActive) return found;
+  const { session, worker } = found;
+  const { heardSinceDismissal: heardAt = now } = session;
+  if (now - heardAt >= TIME_TO_SEND && !openEntryOf(db, worker._id)) return 'worker_inactive';
+  db.patch('sessions', session._id, { heardSinceDismissal: heardAt });
+  return found;
+}
+
 const refresh: HttpAction = (request) => {
   const { db, now, body } = request;
   const token = bearerToken(request);
   const refused = (error: string): HttpAnswer => ({ status: 401, body: { success: false, error } });
-  const found = findSession(db, token, now);
+  const found = findAsked(request, token);
   if (typeof found === 'string') return refused(found);
   const { session, worker, company } = found;
   if (!bindDevice(db, session, textOf(body.deviceInfo, 'deviceId'))) return refused('session_device_mismatch');
@@ -92,9 +105,9 @@ const refresh: HttpAction = (request) => {
 };
 
 const checkSession: HttpAction = (request) => {
-  const { db, now, headers } = request;
+  const { db, headers } = request;
   const refused = (error: string): HttpAnswer => ({ status: 401, body: { valid: false, error } });
-  const found = findSession(db, bearerToken(request), now);
+  const found = findAsked(request, bearerToken(request));
   if (typeof found === 'string') return refused(found);
   const { session, worker, company } = found;
   const deviceBindingStatus = bindDevice(db, session, String(headers['x-worker-device-id'] ?? '').trim());

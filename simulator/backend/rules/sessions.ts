@@ -32,7 +32,12 @@ export function newSecret(): string {
   return randomBytes(32).toString('base64url');
 }
 
-export function findSession(db: Reader, token: string | null | undefined, now: number): SignedIn | SessionProblem {
+export function findSession(
+  db: Reader,
+  token: string | null | undefined,
+  now: number,
+  { alsoDismissed = false } = {},
+): SignedIn | SessionProblem {
   const hash = hashOf(token?.trim() ?? '');
   const session = db.first('sessions', (one) => one.tokenHashes.includes(hash));
   if (!session) return 'session_not_found';
@@ -40,7 +45,7 @@ export function findSession(db: Reader, token: string | null | undefined, now: n
   if (session.expiresAt <= now) return 'session_expired';
   const worker = db.get('workers', session.workerId);
   if (!worker) return 'worker_not_found';
-  if (!worker.isActive) return 'worker_inactive';
+  if (!worker.isActive && !alsoDismissed) return 'worker_inactive';
   if (worker.companyId !== session.companyId) return 'company_mismatch';
   const company = db.get('companies', session.companyId);
   return company ? { session, worker, company } : 'company_not_found';
