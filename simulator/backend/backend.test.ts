@@ -879,6 +879,18 @@ test('the official record is read page by page, and later tells only what change
     expect.objectContaining({ entryId: own[3], kind: 'row' }),
     expect.objectContaining({ entryId: own[5], kind: 'withdrawal', replacementEntryId: own[3] }),
   ]);
+
+  // A divided visit: deciding on one part says nothing new of the other, which phones may read again at any time.
+  const divided = { checkInOperationId: 'divided', isDecided: undefined };
+  backend.change((db) => [own[0], own[1]].forEach((id) => void db.patch('timeEntries', id!, divided)));
+  const tellOther = async () => {
+    const { nextCheckpoint } = await read({ referenceEntryIds: [] });
+    const all = await read({ checkpoint: nextCheckpoint, limit: 50 });
+    return all.rows.find(({ entryId }: { entryId: string }) => entryId === own[1]);
+  };
+  const other = await tellOther();
+  backend.controls.judgeEntry({ entryId: own[0]!, verdict: 'approved' });
+  expect(await tellOther()).toEqual(other);
 });
 
 test('a restart keeps everything, and clients that stayed connected go on', async () => {

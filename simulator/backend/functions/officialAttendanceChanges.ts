@@ -57,7 +57,8 @@ export const getOfficialAttendanceChangesForSession = query({
     const working = reached.after < reached.h0 ? 'history' : 'delta';
     return {
       ...page,
-      rows: sent.map(({ withdrawn, ...entry }) => ({
+      // What was decided beside an entry is no change of it: told anew under the same revision, the phone would refuse all.
+      rows: sent.map(({ withdrawn, isDecided: _, ...entry }) => ({
         entryId: entry._id,
         revision: entry.officialAttendanceChangeSeq,
         fingerprint: fingerprintOf({ ...entry, withdrawn }),
