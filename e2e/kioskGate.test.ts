@@ -2,6 +2,7 @@ import { signInLink } from '@simulator/start';
 import { NOTICES } from '@simulator/testing/notices';
 import { ROUTES } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
+import { kindOf } from '@/services/notifications/kinds';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, andrei, vasile, mihai, elena } = DEMONSTRATION.workers;
@@ -13,6 +14,8 @@ const PIN = '905517';
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
 const visits = (workerId: string) => phone.office.listEntries({ workerId }).filter(({ source }) => source !== 'kiosk');
+const isAtWork = (workerId: string) =>
+  phone.office.listEntries({ workerId }).some(({ operationalState }) => operationalState === 'active');
 
 /** The pages that the phone has shown to whoever stands before it. */
 const shown = new Set<string>();
@@ -33,6 +36,10 @@ async function typePin(name: string, pin: string): Promise<void> {
 /** Nothing that came before a worker's PIN has opened anything by the time that he is recognised. */
 async function expectNothingOpened(): Promise<void> {
   await tab('Cod PIN').click();
+  await button(/^Elena/).waitFor();
+  await phone.control.application.pressBack();
+  await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
+  await phone.control.application.pressBack();
   await typePin('Vasile', '3456');
   await part('kiosk-result').waitFor();
   await phone.pass(15_000);
@@ -41,6 +48,17 @@ async function expectNothingOpened(): Promise<void> {
   expect([...shown].filter((path) => !['/kiosk', '/', '/closed.html'].includes(path))).toEqual([]);
   expect(await phone.page.getByRole('dialog').count()).toBe(0);
   expect([visits(ion), visits(elena)].flat()).toHaveLength(before.visits);
+  expect(isAtWork(elena)).toBe(true);
+}
+
+async function restart(): Promise<void> {
+  await phone.kill();
+  await phone.open();
+  await tab('Cod PIN').waitFor();
+}
+
+async function setRole(role: 'manager' | 'muncitor'): Promise<void> {
+  phone.simulator.backend.change((db) => db.patch('workers', elena, { role }));
 }
 
 test('an address makes a phone a kiosk only when its manager says so, and she gets out of it', async () => {
@@ -102,6 +120,13 @@ test('five workers come by a name and a PIN alone, whatever is held to the kiosk
     await until(() => expect(phone.control.nfc.hold(`04a1b2c3d4e5${10 + index}`)).toBe(true));
     await expectResult('Check-out reușit!');
   }
+
+  // Whoever stands there could end her visit in her place.
+  await phone.pass(5 * MINUTE);
+  await tab('Cod PIN').click();
+  await typePin('Elena', PIN);
+  await expectResult('Check-in reușit!');
+  await until(() => expect(isAtWork(elena)).toBe(true));
 });
 
 test.each<[string, () => unknown]>([
@@ -113,8 +138,7 @@ test.each<[string, () => unknown]>([
       phone.office.addFault({ target: '/auth/worker/session', fault: refusal, times: 1 });
       const data = { code: 'invalid_session' };
       phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail', data } });
-      await phone.kill();
-      await phone.open();
+      await restart();
       await text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
     },
   ],
@@ -124,9 +148,23 @@ test.each<[string, () => unknown]>([
       for (const target of ['/auth/worker/session', '/auth/worker/refresh', 'attendanceMobileIngest:ingestBatch']) {
         phone.office.addFault({ target, fault: { do: 'fail' } });
       }
+      await restart();
+    },
+  ],
+  [
+    'whose manager has become a worker',
+    async () => {
+      await setRole('muncitor');
+      await restart();
+    },
+  ],
+  [
+    'that has a new version',
+    async () => {
       await phone.kill();
-      await phone.open();
-      await tab('Cod PIN').waitFor();
+      const { build } = phone.control.device.state();
+      phone.control.device.set({ build: { ...build, version: '99.0.0', nativeBuildVersion: '9900' } });
+      await restart();
     },
   ],
   [
@@ -134,7 +172,7 @@ test.each<[string, () => unknown]>([
     () => phone.control.storage.setFaults([{ store: 'keyValue', operation: 'write', effect: 'full' }]),
   ],
   ['offline', () => phone.control.network.disconnect()],
-])('no address, push or notice gets past an open kiosk %s', async (_, bringAbout) => {
+])('no address, push, notice or Back key gets past an open kiosk %s', async (_, bringAbout) => {
   await bringAbout();
   const links = [
     ...ROUTES.map((route) => `kestrane://${route}`),
@@ -146,14 +184,17 @@ test.each<[string, () => unknown]>([
   for (const link of links) await phone.openLink(link);
   const { notifications } = phone.control;
   for (const data of NOTICES) {
-    await notifications.push({ title: 'Anunț', body: 'text', data });
-    // Some are for the application alone, and never come into the tray.
-    const notice = notifications.state().shown.find(({ content }) => content.title === 'Anunț');
-    if (notice) notifications.tap(notice.identifier);
+    for (const pressed of kindOf(data)?.hasButtons ? ['default', 'confirm'] : ['default']) {
+      await notifications.push({ title: 'Anunț', body: 'text', data });
+      // Some are for the application alone, and never come into the tray.
+      const notice = notifications.state().shown.find(({ content }) => content.title === 'Anunț');
+      if (notice) notifications.tap(notice.identifier, pressed);
+    }
   }
   phone.control.storage.setFaults([]);
   await expectNothingOpened();
   phone.office.liftFault();
+  await setRole('manager');
 });
 
 test('nor past one whose process was killed, with the address as the first that it hears', async () => {
