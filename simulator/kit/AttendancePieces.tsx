@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { ErrorState, GPSOffError, OutsideGeofenceError } from '@/components/ErrorState';
 import { HoldButton } from '@/components/HoldButton';
-import { MiniChart } from '@/components/MiniChart';
-import { RadialProgress } from '@/components/RadialProgress';
+import { ErrorState, GPSOffError, OutsideGeofenceError } from '@/components/unused/ErrorState';
+import { MiniChart } from '@/components/unused/MiniChart';
+import { RadialProgress } from '@/components/unused/RadialProgress';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Line, row, Section } from './Section';

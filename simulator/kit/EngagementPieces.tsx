@@ -14,7 +14,7 @@ import {
   StreakBadge,
   StreakFire,
   StreakMilestone,
-} from '@/components/engagement';
+} from '@/components/unused/engagement';
 import { row, Section } from './Section';
 
 const LEVELS = [3, 12, 30, 42, 75];

@@ -6,15 +6,15 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { changeLanguage } from '@/i18n';
 import { Accordion, AccordionItem } from './Accordion';
-import { AnimatedCounter } from './AnimatedCounter';
 import { Button } from './Button';
 import { ConfirmDialog } from './ConfirmDialog';
-import { Input } from './classic/Input';
 import { LiquidPressable } from './LiquidPressable';
 import { ListRow, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from './list';
 import { paletteIndex } from './list/InitialsAvatar';
 import { TextField } from './TextField';
 import { CopyText } from './text';
+import { AnimatedCounter } from './unused/AnimatedCounter';
+import { Input } from './unused/classic/Input';
 
 const mockRouter = { canGoBack: jest.fn(), back: jest.fn(), replace: jest.fn() };
 jest.mock('expo-router', () => ({

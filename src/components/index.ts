@@ -1,20 +1,28 @@
 // For screens. A component takes its neighbours from their own modules, or this one becomes a circle.
 
 export { Accordion, AccordionItem } from './Accordion';
-export { ActivityRecordingView } from './ActivityRecordingView';
-export { AnimatedCounter } from './AnimatedCounter';
-export { AnimatedPontajIcon, AnimatedTabIcon } from './AnimatedTabIcon';
-export { Badge } from './classic/Badge';
-export { Button } from './classic/Button';
-export { Card } from './classic/Card';
-export { Input } from './classic/Input';
-export { GreetingHeader, PageHeader } from './classic/PageHeader';
-export { ProgressBar, SimpleProgressBar } from './classic/ProgressBar';
-export { LiveBadge, SectionHeader } from './classic/SectionHeader';
-export { SoftCard } from './classic/SoftCard';
-export { StatPill } from './classic/StatPill';
 export { DisputeModal } from './disputes/DisputeModal';
-export { ErrorState, GPSOffError, GPSPermissionError, NetworkError, OutsideGeofenceError } from './ErrorState';
+export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
+export { TaskDetailModal } from './fieldWork/TaskDetailModal';
+export { HoldButton } from './HoldButton';
+export { Modal } from './Modal';
+export { SessionExpiredModal } from './SessionExpiredModal';
+export { ShimmerCard, ShimmerListItem, ShimmerLoader } from './ShimmerLoader';
+export { SuccessOverlay } from './SuccessOverlay';
+export { Toast, ToastContainer } from './Toast';
+export { ActivityRecordingView } from './unused/ActivityRecordingView';
+export { AnimatedCounter } from './unused/AnimatedCounter';
+export { AnimatedPontajIcon, AnimatedTabIcon } from './unused/AnimatedTabIcon';
+export { Badge } from './unused/classic/Badge';
+export { Button } from './unused/classic/Button';
+export { Card } from './unused/classic/Card';
+export { Input } from './unused/classic/Input';
+export { GreetingHeader, PageHeader } from './unused/classic/PageHeader';
+export { ProgressBar, SimpleProgressBar } from './unused/classic/ProgressBar';
+export { LiveBadge, SectionHeader } from './unused/classic/SectionHeader';
+export { SoftCard } from './unused/classic/SoftCard';
+export { StatPill } from './unused/classic/StatPill';
+export { ErrorState, GPSOffError, GPSPermissionError, NetworkError, OutsideGeofenceError } from './unused/ErrorState';
 export {
   AchievementPopup,
   ActivityRing,
@@ -28,22 +36,14 @@ export {
   StreakBadge,
   StreakFire,
   StreakMilestone,
-} from './engagement';
-export { FlipTimer } from './FlipTimer';
-export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
-export { TaskDetailModal } from './fieldWork/TaskDetailModal';
-export { GlassBackground, GlassmorphCard, GlassStatCard } from './GlassmorphCard';
-export { HoldButton } from './HoldButton';
-export { LottieAnimation } from './LottieAnimation';
-export { MiniChart } from './MiniChart';
-export { Modal } from './Modal';
-export { PhotoVerification } from './PhotoVerification';
-export { RadialProgress } from './RadialProgress';
-export { SessionExpiredModal } from './SessionExpiredModal';
-export { ShimmerCard, ShimmerListItem, ShimmerLoader } from './ShimmerLoader';
-export { StatPod, StatPodRow } from './StatPod';
-export { SuccessOverlay } from './SuccessOverlay';
-export { SyncStatusBanner, SyncStatusBar } from './syncStatus';
-export { TaskCard, TaskList } from './TaskCard';
-export { TeamAvatars } from './TeamAvatars';
-export { Toast, ToastContainer } from './Toast';
+} from './unused/engagement';
+export { FlipTimer } from './unused/FlipTimer';
+export { GlassBackground, GlassmorphCard, GlassStatCard } from './unused/GlassmorphCard';
+export { LottieAnimation } from './unused/LottieAnimation';
+export { MiniChart } from './unused/MiniChart';
+export { PhotoVerification } from './unused/PhotoVerification';
+export { RadialProgress } from './unused/RadialProgress';
+export { StatPod, StatPodRow } from './unused/StatPod';
+export { SyncStatusBanner, SyncStatusBar } from './unused/syncStatus';
+export { TaskCard, TaskList } from './unused/TaskCard';
+export { TeamAvatars } from './unused/TeamAvatars';
