@@ -68,7 +68,8 @@ export function useApprovals(options: ApprovalsOptions) {
         expectedUpdatedAt: updatedAt,
         ...(decision === 'reject' && { reason: reason.trim() }),
       });
-      cancelRejection();
+      // The reason that he is writing for another request stays.
+      if (requestId === rejectingId) cancelRejection();
       setOutcome({ kind: 'done', text: copy(DECIDED[decision], { name }) });
       onDecided?.();
     } catch (failure) {
