@@ -17,7 +17,7 @@ import { assertNonEmpty, assertScope, boundedCount, isTimestamp, serializeBounde
 import { type ConnectionSource, transact } from './context';
 import { parseStoredEvidence, serializeEvidence } from './evidence';
 import { assertFieldSubject, MAX_FIELD_PAYLOAD_CHARS, toRecordWithSubject } from './fieldSubject';
-import { DEFAULT_LEASE_MS } from './leases';
+import { DEFAULT_LEASE_MS, IS_ACTIVE } from './leases';
 import {
   attemptLimit,
   claim,
@@ -42,10 +42,11 @@ const SAME_TASK = ['company_id', 'worker_id', 'device_id', 'subject_type', 'subj
   .map((name) => `steps.${name} = field_action_outbox_v1.${name}`)
   .join(' AND ');
 
-/** Ticks that the server has failed on hold nothing back: the report behind them would wait for hours. */
-const IS_BEHIND_STEPS_BEING_SENT = `${IS_TASK_ACTION} AND EXISTS (
+/** Ticks that have failed once hold nothing back: the report behind them would wait for as long as the server fails on them. */
+const IS_BEHIND_STEPS = `${IS_TASK_ACTION} AND EXISTS (
   SELECT 1 FROM field_action_outbox_v1 steps INDEXED BY idx_field_action_ready
-  WHERE ${SAME_TASK} AND state = 'processing' AND ${IS_STEP_SUBMISSION} AND steps.rowid < field_action_outbox_v1.rowid)`;
+  WHERE ${SAME_TASK} AND ${IS_ACTIVE} AND (state = 'processing' OR last_error_code IS NULL)
+    AND ${IS_STEP_SUBMISSION} AND steps.rowid < field_action_outbox_v1.rowid)`;
 
 const FIELD_ACTIONS: Outbox<FieldAction> = {
   table: 'field_action_outbox_v1',
@@ -57,7 +58,7 @@ const FIELD_ACTIONS: Outbox<FieldAction> = {
   givesUp: true,
   hasDisposition: true,
   claimTakesOverGeneration: true,
-  isHeldBack: IS_BEHIND_STEPS_BEING_SENT,
+  isHeldBack: IS_BEHIND_STEPS,
   labels: { claim: 'claim_field_actions', done: 'apply_field_action_receipt', fail: 'mark_field_action_failed' },
   toItem: mapFieldAction,
 };

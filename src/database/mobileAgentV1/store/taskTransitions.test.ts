@@ -99,10 +99,9 @@ test('a report may wait behind ticks, and does not overtake them; further ticks 
   const minutes = (count: number) => NOW + count * 60_000;
   await guarded('ticks', { payload: STEPS });
   await expect(guarded('more ticks', { payload: STEPS })).rejects.toThrow('task_transition_pending');
-  expect(await claimed(NOW)).toEqual(['ticks']);
   await guarded('report', { payload });
   await expect(guarded('again', { payload })).rejects.toThrow('task_transition_pending');
-  expect(await claimed(NOW)).toEqual([]);
+  expect([await claimed(NOW), await claimed(NOW)]).toEqual([['ticks'], []]);
 
   // The application was ended before the server answered.
   expect([await claimed(minutes(1)), await claimed(minutes(1))]).toEqual([['ticks'], []]);

@@ -146,7 +146,7 @@ export class MobileAgentSyncCoordinator {
     }).then(countsOrFailure);
   }
 
-  /** Once more after a batch that has got through: a report that came meanwhile waits behind its task's ticks. */
+  /** Once more after a batch that has got through: a report waits until its task's ticks have. */
   async drainFieldActions(session: MobileAgentSession): Promise<DrainCounts> {
     const { sent, deadLettered } = countsOrFailure(
       await sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
