@@ -2,6 +2,8 @@ import { useMemo } from 'react';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { createLocalAttendanceHistory, type LocalHistoryPage } from '@/services/hours/localAttendanceHistory';
 import type { LocalAttendanceDisplaySnapshot } from '@/services/timeTracking/attendanceDisplayTruth';
+import { romaniaToday } from '@/utils/dayChange';
+import { getRomaniaWeekDayKeys } from '@/utils/romaniaDay';
 import type { HoursCompleteness } from '@/utils/workerWeekStats';
 import { useFollowedList } from './useFollowedList';
 import { useSessionOwner } from './useSessionOwner';
@@ -23,6 +25,7 @@ export interface LocalAttendanceHistoryView extends LocalHistoryPage {
   available: boolean;
   enabled: boolean;
   isLoading: boolean;
+  /** Whether all days that were asked for are in the list. */
   coverage: HoursCompleteness;
   /** For the attendance display truth; null without the ledger. */
   displaySnapshot: LocalAttendanceDisplaySnapshot | null;
@@ -45,12 +48,16 @@ export function useLocalAttendanceHistory({
   const { page, loaded, loading, error, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, scope);
 
   const enabled = scope !== null;
-  const isWhole = loaded && !error && !page.nextCursor;
-  const coverage = isWhole ? 'complete' : 'partial';
+  const isRead = loaded && !error;
+  const coverage = isRead && !page.nextCursor ? 'complete' : 'partial';
+  // Newest first: what is still to be loaded are older days.
+  const [monday] = getRomaniaWeekDayKeys(romaniaToday());
+  const reachesPastWeek = isRead && page.rows.length > 0 && page.rows.at(-1)!.date < monday!;
+  const coverageOfWeek = reachesPastWeek ? 'complete' : coverage;
   const readState = (error && 'error') || (loaded ? 'ready' : 'loading');
   const displaySnapshot = useMemo<LocalAttendanceDisplaySnapshot | null>(
-    () => (available ? { ...page, readState, coverage } : null),
-    [available, page, readState, coverage],
+    () => (available ? { ...page, readState, coverage: coverageOfWeek } : null),
+    [available, page, readState, coverageOfWeek],
   );
   return {
     ...page,

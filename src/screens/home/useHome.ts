@@ -44,7 +44,7 @@ export function useHome() {
 
   const localRows = history.available ? history.rows : timeEntries;
   const localEntries = history.available ? history.rows : NONE;
-  const localCoverage = history.available ? history.coverage : undefined;
+  const localCoverage = history.displaySnapshot?.coverage;
   const runningDayHours = truth.activeSession ? truth.todayHours : 0;
   const { dayKey: runningDayKey } = truth;
   const weekStats = useMemo(
@@ -71,7 +71,7 @@ export function useHome() {
     weekStats,
     localEntries,
     recordedVisits: history.available && !history.loaded ? null : localEntries,
-    localComplete: localCoverage === 'complete',
+    localComplete: history.available && history.coverage === 'complete',
     tomorrow,
     work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),
     recentEntries: dashboard?.myTimeEntries ?? NONE,

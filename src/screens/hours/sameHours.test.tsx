@@ -11,10 +11,10 @@ import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { phoneRow, serverEntry } from '@/services/hours/testing';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
-import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { captureSession } from '@/store/signedIn';
 import { monthOfDay } from '@/utils/calendarMonth';
-import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
 import { useHoursHistory } from './useHoursHistory';
 
@@ -39,6 +39,7 @@ const NO_FEED: WorkerCalendarFeed = {
 };
 
 let now: number;
+let answer: object | undefined;
 const ledger = {
   listAttendanceHistory: jest.fn(),
   getLatestAttendanceHistoryEntry: async () => null,
@@ -48,10 +49,10 @@ const ledger = {
 beforeAll(sessionStoreStarted);
 afterAll(() => offlineV2SqliteClient.destroy());
 beforeEach(() => {
-  now = AT_SIX;
+  [now, answer] = [AT_SIX, undefined];
   jest.spyOn(clock, 'now').mockImplementation(() => now);
-  jest.spyOn(convex, 'watchQuery').mockImplementation(() => ({
-    localQueryResult: () => undefined,
+  jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
+    localQueryResult: () => (name === BOOTSTRAP_QUERY ? answer : undefined) as never,
     onUpdate: () => () => undefined,
   }));
   jest.mocked(findOfflineV2Store).mockReturnValue(ledger as never);
@@ -114,5 +115,16 @@ test('without a network every screen tells the hours that are left after the off
     };
   };
   await waitFor(() => expect(told()).toEqual({ home: '8h 30m', week: 8.5, hours: [8.5], calendar: 8.5 }));
+  unmount();
+});
+
+test('who leaves the site twice a day reads whole hours of today and this week, though the phone has more visits', async () => {
+  answer = { status: 'ok', generatedAt: now, dashboardStats: {}, recentEntries: { rows: [] } };
+  const days = Array.from({ length: 17 }, (_, back) => addDaysToKey(TODAY, -back));
+  const rows = days.flatMap((day) => [phoneRow(day, 15, 2), phoneRow(day, 12, 2), phoneRow(day, 8, 3)]).slice(0, 50);
+  ledger.listAttendanceHistory.mockResolvedValue({ rows, nextCursor: 'more' });
+  const { result, unmount } = openScreens();
+  const told = () => [result.current.home.hero.caption, result.current.home.weekStats.hoursCompleteness];
+  await waitFor(() => expect(told()).toEqual(['azi · 08:00–17:00', 'complete']), { timeout: 5000 });
   unmount();
 });

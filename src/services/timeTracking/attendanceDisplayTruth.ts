@@ -25,6 +25,7 @@ export interface LocalAttendanceDisplaySnapshot {
   latestEntry: AttendanceHistoryRow | null;
   activeEntry: OpenCanonicalSession | null;
   rows: readonly AttendanceHistoryRow[];
+  /** Of this week. */
   coverage: HoursCompleteness;
 }
 
