@@ -1,2 +1,2 @@
-export { useBackgroundLocation, useLocation, useLocationHistory } from './useLocation';
+export { useBackgroundLocation, useLocation, useLocationHistory } from './unused/useLocation';
 export { useSyncStatus } from './useSyncStatus';

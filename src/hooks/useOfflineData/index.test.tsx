@@ -11,7 +11,9 @@ import { geofencedScopeKey, keepOfficeSites } from '@/services/sites/offlineProj
 import { replaceOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaToday } from '@/utils/dayChange';
-import { useOfflineDailyLogs, useOfflineProjects, useOfflineTimeEntries } from './index';
+import { useOfflineDailyLogs } from './useOfflineDailyLogs';
+import { useOfflineProjects } from './useOfflineProjects';
+import { useOfflineTimeEntries } from './useOfflineTimeEntries';
 
 jest.mock('expo-router', () => ({ useIsFocused: () => true }));
 

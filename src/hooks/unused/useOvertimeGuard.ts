@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { deriveOvertimeGuard, type OvertimeGuardState, type ShiftLimit } from '@/services/hours/unused/overtimeGuard';
 import { phoneTime } from '@/utils/time';
-import { useMinuteClock } from './useMinuteClock';
+import { useMinuteClock } from '../hours/useMinuteClock';
 
 export function useOvertimeGuard(
   config: ShiftLimit,

@@ -1,0 +1,4 @@
+export * from '../useOfflineData/useOfflineDailyLogs';
+export * from '../useOfflineData/useOfflineProjects';
+export * from '../useOfflineData/useOfflineTimeEntries';
+export { useSyncStatus } from '../useSyncStatus';

@@ -1,4 +1,0 @@
-export { useSyncStatus } from '../useSyncStatus';
-export * from './useOfflineDailyLogs';
-export * from './useOfflineProjects';
-export * from './useOfflineTimeEntries';
