@@ -16,10 +16,18 @@ import { activityCollectionService } from '../activityCollectionService';
 import type { Place } from '../geometry';
 import { sensorFusionService } from '../sensorFusionService';
 import { lunchBreakDetectionService } from '../unused/lunchBreakDetectionService';
+import { handToNativeAuthority, type NamedSite, toCallbackAnswer } from '../unused/masterTracking/handOff';
+import { followPower, type Power, powerModeOf } from '../unused/masterTracking/power';
+import {
+  judgeDay,
+  placeOf,
+  startCollecting,
+  startSensorFusion,
+  suggestBreakIfResting,
+  type Visit,
+} from '../unused/masterTracking/visit';
 import { type SmartStartSite, smartStartService } from '../unused/smartStartService';
 import { syncService } from '../unused/syncService';
-import { handToNativeAuthority, type NamedSite, toCallbackAnswer } from './handOff';
-import { followPower, type Power, powerModeOf } from './power';
 import {
   CHECKED_OUT,
   type CheckInMethod,
@@ -30,7 +38,6 @@ import {
   type MasterCheckOutResult,
   type MasterTrackingState,
 } from './state';
-import { judgeDay, placeOf, startCollecting, startSensorFusion, suggestBreakIfResting, type Visit } from './visit';
 
 export type { MasterCheckInResult, MasterCheckOutResult, MasterTrackingState };
 

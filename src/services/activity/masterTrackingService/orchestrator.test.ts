@@ -7,9 +7,9 @@ import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryS
 import { activityCollectionService } from '../activityCollectionService';
 import { sensorFusionService } from '../sensorFusionService';
 import { ION, onShift, pass, SECOND, SHIFT_START } from '../testing';
+import { powerModeOf } from '../unused/masterTracking/power';
 import { smartStartService } from '../unused/smartStartService';
 import { MasterTrackingService } from './index';
-import { powerModeOf } from './power';
 
 const world = onShift();
 let master: MasterTrackingService;

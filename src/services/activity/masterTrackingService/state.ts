@@ -1,7 +1,7 @@
 import type { DailyActivitySummary, GpsHealth } from '../activityCollectionService';
 import type { Place } from '../geometry';
 import type { ActivityAnomalyResult } from '../unused/anomalyDetectionService';
-import type { PowerMode } from './power';
+import type { PowerMode } from '../unused/masterTracking/power';
 
 export type CheckInMethod = 'manual' | 'auto';
 

@@ -3,11 +3,11 @@ import { readSignedInWorker } from '@/store/signedIn';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { DEFAULT_GEOFENCE_RADIUS_M } from '@/utils/syncConstants';
 import { phoneTime } from '@/utils/time';
-import { activityCollectionService, type DailyActivitySummary } from '../activityCollectionService';
-import type { Place } from '../geometry';
-import { sensorFusionService } from '../sensorFusionService';
-import { type ActivityAnomalyResult, anomalyDetectionService } from '../unused/anomalyDetectionService';
-import { lunchBreakDetectionService } from '../unused/lunchBreakDetectionService';
+import { activityCollectionService, type DailyActivitySummary } from '../../activityCollectionService';
+import type { Place } from '../../geometry';
+import { sensorFusionService } from '../../sensorFusionService';
+import { type ActivityAnomalyResult, anomalyDetectionService } from '../anomalyDetectionService';
+import { lunchBreakDetectionService } from '../lunchBreakDetectionService';
 
 /** A check-in of the orchestrator's own. */
 export interface Visit {
