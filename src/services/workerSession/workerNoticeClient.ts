@@ -1,5 +1,6 @@
 import { http } from '#platform/http';
 import { resolveConvexHttpUrl } from '@/config/convexRuntime';
+import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 
@@ -99,6 +100,7 @@ async function post(sessionToken: string, path: string, body: object): Promise<P
     url: `${resolveConvexHttpUrl().convexUrl}${path}`,
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${sessionToken}` },
     body: JSON.stringify(body),
+    timeoutMs: ANSWER_LIMIT_MS,
   };
   const response = await http.request(request).catch(() => {
     throw new WorkerNoticeRequestError('offline', TEXTS.offline);

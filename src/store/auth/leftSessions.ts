@@ -10,7 +10,6 @@ import { isServerFailure } from './sessionErrors';
 
 /** Holds the tokens of sessions that were left on this phone and that the server has not ended yet, nothing else. */
 const KEY = 'left_sessions';
-const ANSWER_LIMIT_MS = 10_000;
 
 async function readTokens(): Promise<string[]> {
   const text = await secureStore.getItem(KEY);
@@ -40,12 +39,7 @@ export function createEndLeftSessions({
   httpUrl,
 }: Pick<AuthContext, 'commits' | 'getState' | 'httpUrl'>): () => Promise<void> {
   const isEnded = async (sessionToken: string) => {
-    const answer = await askServer({
-      url: `${httpUrl}/auth/worker/logout`,
-      sessionToken,
-      body: {},
-      timeoutMs: ANSWER_LIMIT_MS,
-    });
+    const answer = await askServer({ url: `${httpUrl}/auth/worker/logout`, sessionToken, body: {} });
     return !isServerFailure(answer);
   };
 

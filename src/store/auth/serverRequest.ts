@@ -1,4 +1,5 @@
 import { http } from '#platform/http';
+import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import { attempt } from '@/utils/attempt';
 
 export interface ServerAnswer {
@@ -17,7 +18,8 @@ interface ServerRequest {
   timeoutMs?: number;
 }
 
-export async function askServer({ url, sessionToken, headers, body, timeoutMs }: ServerRequest): Promise<ServerAnswer> {
+export async function askServer(request: ServerRequest): Promise<ServerAnswer> {
+  const { url, sessionToken, headers, body, timeoutMs = ANSWER_LIMIT_MS } = request;
   const response = await http.request({
     method: body ? 'POST' : 'GET',
     url,
