@@ -11,7 +11,7 @@ export interface SiteMapStatus {
 }
 
 export interface MapStatusFacts
-  extends Pick<AttendanceDisplayTruth, 'pendingCheckIn' | 'pendingCheckOut' | 'isCheckedIn'> {
+  extends Pick<AttendanceDisplayTruth, 'pendingCheckIn' | 'pendingCheckOut' | 'isCheckedIn' | 'isForgotten'> {
   projectName: string | undefined;
   isRecovering: boolean;
   gps: PontajGpsPresentation;
@@ -46,9 +46,16 @@ export function pontajGpsMapNotice({ kind, label }: PontajGpsPresentation): Site
   return kind === 'ready' ? null : verifying(copy(label), copy(advice[kind] ?? 'Așteptăm o poziție recentă'));
 }
 
-export function buildActiveSessionStatus({ projectName }: { projectName?: string }): SiteMapStatus {
+export function buildActiveSessionStatus({
+  projectName,
+  isForgotten = false,
+}: {
+  projectName?: string;
+  isForgotten?: boolean;
+}): SiteMapStatus {
   const site = projectName?.trim() || copy('lucru');
-  return { kind: 'inside', title: copy('Ești pontat la {{site}}', { site }), sublabel: copy('Cronometrul merge') };
+  const sublabel = copy(isForgotten ? 'Plecare neclarificată' : 'Cronometrul merge');
+  return { kind: 'inside', title: copy('Ești pontat la {{site}}', { site }), sublabel };
 }
 
 function buildPendingCheckoutStatus(

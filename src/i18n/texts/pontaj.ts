@@ -21,6 +21,7 @@ export const pontajTexts = {
   lucru: 'work',
   'Ești pontat la {{site}}': 'You are checked in at {{site}}',
   'Cronometrul merge': 'The timer is running',
+  'Plecare neclarificată': 'Departure unresolved',
   'Confirmăm ieșirea': 'Confirming your departure',
   'Se închide în {{seconds}}s dacă rămâi afară': 'Closes in {{seconds}}s if you stay outside',
   'Ai ajuns la {{site}}': 'You have arrived at {{site}}',

@@ -245,6 +245,17 @@ test.each<[string, Partial<AttendanceHistoryRow>, number | null]>([
   expect([row!.hoursWorked, row!.isRefused ?? false]).toEqual([hoursWorked, hoursWorked === null]);
 });
 
+test.each([
+  ['on the phone', [], { needsReview: true }, 'interrupted'],
+  ['at the office, too', [{ payrollStatus: 'blocked_review' }], synced, 'interrupted'],
+  ['until a person has decided', [{ payrollStatus: 'approved', approvedAt: 1 }], synced, 'closed'],
+])('nobody knows when he left whose forgotten visit was ended the next morning: %s', (_, onServer, onPhone, state) => {
+  const visit = { checkOut: NINE + 22 * HOUR, hoursWorked: 22, operationalState: 'closed' } as const;
+  const served = onServer.map((told) => server({ ...visit, ...told }));
+  const [row] = mergeLocalEntries(served, [phone({ ...visit, ...onPhone })]);
+  expect(row!.operationalState).toBe(state);
+});
+
 test.each<[string, number, object, boolean]>([
   ['at the site to which it has moved him meanwhile', 3, { projectId: 'other' }, false],
   ['after he had gone home', 9, {}, true],

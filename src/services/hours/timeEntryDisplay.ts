@@ -11,7 +11,8 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import type { VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { isLongerThanAnyShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
@@ -93,7 +94,15 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
     ),
     ...others.map((row) => ({ ...row, __local: true })),
     ...shown.map(mark),
-  ]);
+  ]).map((row) => (isEndUnknown(row) ? { ...row, operationalState: 'interrupted' } : row));
+}
+
+/**
+ * Also where he had forgotten to leave, and has ended his visit the next morning: until a person has decided, the night does
+ * not count.
+ */
+export function isEndUnknown(visit: VisitTimes & ReviewedVisit): boolean {
+  return visit.operationalState === 'interrupted' || (isInReview(visit) && isLongerThanAnyShift(visit));
 }
 
 /** An arrival that the office has booked does not run for a worker whom the phone has seen leave since. */

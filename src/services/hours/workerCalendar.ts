@@ -15,7 +15,7 @@ import {
   minutesAsHours,
   sumOf,
 } from './monthLedger';
-import { markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
+import { isEndUnknown, markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
 
 export interface ServerMonthEntry extends ServerTimeEntry {
   dayKey: string;
@@ -67,8 +67,8 @@ function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] 
 
 /** An open visit has hours only on the phone, and only while it may still run: then `now` is given. */
 function hoursOf(entry: WordedEntry, ofDay: WordedEntry[], now?: number): number | null {
-  const { operationalState, checkIn, checkOut, clockOffsetMs } = entry;
-  if (operationalState === 'interrupted') return null;
+  const { checkIn, checkOut, clockOffsetMs } = entry;
+  if (isEndUnknown(entry)) return null;
   if (checkOut || !checkIn) return notNegative(workedHours(entry));
   const isRunning = now !== undefined && isRunningShift(entry, now);
   return isRunning ? runningHoursBeside(ofDay, asClockStandsNow(checkIn, clockOffsetMs), now) : null;

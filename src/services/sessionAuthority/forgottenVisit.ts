@@ -47,6 +47,9 @@ export function isRunningShift(entry: VisitTimes, now: number): boolean {
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 
+export const isLongerThanAnyShift = ({ checkIn, checkOut }: VisitTimes) =>
+  !!checkIn && !!checkOut && checkOut - checkIn > longestKnownShiftMs();
+
 function shownByPhone({ clockOffsetMs, _isCanonicalLocal, _isLocal }: VisitTimes, moment: number): number {
   const isOfPhone = _isCanonicalLocal || _isLocal;
   return asClockStandsNow(moment, clockOffsetMs ?? (isOfPhone ? undefined : 0));

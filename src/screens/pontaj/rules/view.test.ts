@@ -12,7 +12,13 @@ const health = {
   providerHealthy: true,
   permissions: { foreground: true },
 };
-const idle = { isCheckedIn: false, activeSession: null, pendingCheckIn: null, pendingCheckOut: null };
+const idle = {
+  isCheckedIn: false,
+  isForgotten: false,
+  activeSession: null,
+  pendingCheckIn: null,
+  pendingCheckOut: null,
+};
 const fix = { latitude: 44, longitude: 26, ageMs: 0, at: NOW, accuracyM: 8 };
 const away = { ...fix, latitude: 45 };
 const automation = { trackingEnabled: false, scopeTruth: 'ready', health: {} } as AutomationUiState;
@@ -45,6 +51,7 @@ test.each<[Partial<ViewFacts>, string]>([
     'Confirmăm ieșirea: Se închide în 0s dacă rămâi afară',
   ],
   [{ ...leaving({ remainingMs: 90_000 }), mode: 'manual' }, 'Ești pontat la lucru: Cronometrul merge'],
+  [{ truth: { ...idle, isCheckedIn: true, isForgotten: true } }, 'Ești pontat la lucru: Plecare neclarificată'],
   [
     { truth: { ...idle, pendingCheckIn: arriving }, isRecovering: true },
     'Ai ajuns la locul de muncă: Te pontăm în 35s — rămâi în zonă',

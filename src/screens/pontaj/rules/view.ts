@@ -21,7 +21,10 @@ export interface ViewFacts extends AutomaticFacts {
   config: Partial<Pick<PontajConfig, 'privacyPolicy'>>;
   isRecovering: boolean;
   isHistoryReady: boolean;
-  truth: Pick<AttendanceDisplayTruth, 'isCheckedIn' | 'activeSession' | 'pendingCheckIn' | 'pendingCheckOut'>;
+  truth: Pick<
+    AttendanceDisplayTruth,
+    'isCheckedIn' | 'isForgotten' | 'activeSession' | 'pendingCheckIn' | 'pendingCheckOut'
+  >;
   eligibility: Pick<DisplayEligibility, 'allowed' | 'reason'>;
   /** The position that may be shown now. */
   fix: NativeDisplayFix | null;
@@ -62,6 +65,7 @@ export function derivePontajView(facts: ViewFacts) {
   const isInRange = doesNativeDecide && Number(health?.sitesInRangeCount) > 0 && Boolean(projection?.lastEvaluatedFix);
   const status: MapStatusFacts = {
     isCheckedIn,
+    isForgotten: truth.isForgotten,
     pendingCheckIn: doesNativeDecide && !isCheckedIn ? truth.pendingCheckIn : null,
     pendingCheckOut: doesNativeDecide ? truth.pendingCheckOut : null,
     projectName: activeSession?.projectName,
