@@ -510,9 +510,8 @@ describe('what the office has for him', () => {
 
   test('comes as soon as somebody answers on a network that the phone took for a good one', async () => {
     const isConnected = jest.mocked(convex.isConnected).mockReturnValue(false);
-    const query = jest.mocked(singleCalls.query).mockClear();
     await showSignedIn(<MaterialeScreen />);
-    await waitFor(() => expect(query.mock.calls.length).toBeGreaterThan(2));
+    await sees(/^Fără internet. Cererile și livrările/);
     expect(screen.queryByText(/^De primit pe șantier/)).toBeNull();
     isConnected.mockReturnValue(true);
     act(() => {

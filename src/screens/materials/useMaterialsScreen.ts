@@ -37,8 +37,8 @@ export function useMaterialsScreen() {
   const [refreshes, setRefreshes] = useState(0);
   const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
   const [isRefreshing, setRefreshing] = useState(false);
-  /** Null until its first answer. */
-  const [hasMyRequests, setHasMyRequests] = useState<boolean | null>(null);
+  /** Null when nobody has answered, undefined while that is open. */
+  const [hasMyRequests, setHasMyRequests] = useState<boolean | null>();
 
   const sites = useAssignedProjects();
   // What is asked while nobody answers fails, also where the phone believes that it is online. It is asked again then.
@@ -92,7 +92,7 @@ export function useMaterialsScreen() {
     isRefreshing,
     hasMyRequests,
     /** Nothing was read yet, which must not look as if there were nothing. */
-    isCutOff: hasMyRequests === null && sites.offline,
+    isCutOff: hasMyRequests === null,
     setHasMyRequests,
     opening,
     requestForm,

@@ -15,8 +15,8 @@ import {
 export interface MyRequestsOptions {
   /** Each change reloads the list. */
   refreshKey: number;
-  /** Told after each load of the first page whether the list can be read at all. */
-  onAvailability(isAvailable: boolean): void;
+  /** Told after each load of the first page whether the list can be read at all; null when nobody answered. */
+  onAvailability(isAvailable: boolean | null): void;
   loadMyRequests?: typeof loadMyRequests;
   cancelMyRequest?: typeof cancelMyRequest;
   phoneIsOnline?: typeof phoneIsOnline;
@@ -48,10 +48,11 @@ export function useMyRequests(options: MyRequestsOptions) {
     const read = ++reads.current;
     // Without an answer nobody knows whether this server has such a list.
     const page = await loadPage(session).catch((failure) => (isNetworkLoss(failure) ? undefined : null));
-    if (read !== reads.current || page === undefined) return;
+    if (read !== reads.current) return;
     // What was read stays until somebody answers.
     if (page) setList(page);
-    tellAvailability.current(page !== null || latestList.current !== null);
+    const hasList = !!page || latestList.current !== null;
+    tellAvailability.current(page === undefined && !hasList ? null : hasList);
   }, [session, loadPage, tellAvailability, latestList]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
   useEffect(() => void load(), [load, refreshKey]);
