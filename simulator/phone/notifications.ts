@@ -76,6 +76,7 @@ export function createNotifications(
   });
   let alarm: object | null = null;
   let lastIdentifier = 0;
+  const heard: TrayNotification[] = [];
 
   const presentation = async (notification: ShownNotification): Promise<ForegroundPresentation> => {
     if (!application.isInFront) return { banner: true, list: true, sound: true, badge: true };
@@ -89,7 +90,8 @@ export function createNotifications(
   const deliver = async ({ identifier, content, channelId }: NotificationRequest & { identifier: string }) => {
     if (permissions.read('notifications').status !== 'granted') return;
     const notification: TrayNotification = { identifier, content, deliveredAt: time.wallClock(), channelId };
-    const { banner, list, badge } = await presentation(notification);
+    const { banner, list, sound, badge } = await presentation(notification);
+    if (banner || sound) heard.push(notification);
     const others = kept.value.shown.filter((shown) => shown.identifier !== identifier);
     if (banner || list) kept.change({ shown: [...others, notification] });
     if (badge && content.badge !== undefined) kept.change({ badge: content.badge });
@@ -174,6 +176,8 @@ export function createNotifications(
     deliver,
     control: {
       state: () => kept.value,
+      /** What its worker could not miss since it was switched on, whatever became of it. */
+      heard: () => [...heard],
       /** Taps a notice in the tray, or one of its buttons. */
       tap(identifier: string, actionIdentifier = 'default') {
         const notification = kept.value.shown.find((entry) => entry.identifier === identifier);

@@ -2,13 +2,13 @@ import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { useAuthStore } from '@/store/authStore';
 import { getNotifications } from '@/utils/notifications';
-import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import {
   planScheduleAlarms,
+  renewPlannedNotices,
   SCHEDULE_ALARMS_TOGGLE_KEY,
   syncScheduleAlarms,
-  tidyScheduleAlarms,
 } from './scheduleAlarms';
 
 const WEEKDAYS: WorkerSchedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00', projectName: 'Bloc A' };
@@ -46,25 +46,12 @@ test('a worker who checks in by hand is told to, also when that is decided after
   await syncScheduleAlarms(null);
 });
 
-test('what was told of tomorrow goes when the day comes, and with whoever is no longer signed in', async () => {
-  phone.permissions.set('notifications', 'granted');
-  phone.application.setState('background');
-  const shown = () => phone.notifications.state().shown.map(({ identifier }) => identifier);
-  const today = toRomaniaDateKey(Date.now());
-  const days = [-1, 0, 1].map((later) => `schedule-alarm-${addDaysToKey(today, later)}`);
-  const content = { title: 'Mâine lucrezi', body: '' };
-  for (const identifier of [...days, 'other']) {
-    await getNotifications()!.post({ identifier, content, trigger: { type: 'now' } });
-  }
-  useAuthStore.setState({ isAuthenticated: true });
-  await tidyScheduleAlarms();
-  expect(shown()).toEqual([days[2], 'other']);
-  await syncScheduleAlarms({ ...WEEKDAYS, fixedDays: [3] }, false);
-  const trigger = { type: 'date', at: Date.now() + 60_000 } as const;
-  await getNotifications()!.post({ identifier: 'schedule_auto_checkin_3', content, trigger });
+test('what is planned goes with whoever is no longer signed in', async () => {
+  await syncScheduleAlarms(WEEKDAYS, false);
+  expect(scheduled()).toMatchObject(Array(3).fill({ content: { data: { type: 'schedule_alarm' } } }));
   useAuthStore.setState({ isAuthenticated: false });
-  await tidyScheduleAlarms();
-  expect([shown(), scheduled()]).toEqual([['other'], []]);
+  await renewPlannedNotices();
+  expect(scheduled()).toEqual([]);
 });
 
 test('a day without a time or a place is told without them, and one beyond two weeks not yet', () => {

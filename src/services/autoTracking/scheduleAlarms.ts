@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { noticeData } from '@/services/notifications/post';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
@@ -10,12 +11,13 @@ import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
 import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
 import { scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
-import { SHIFT_NOTICE_PREFIX } from './scheduleTimerService/notices';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
 
 export interface ScheduleAlarm {
   id: string;
+  /** On which he works. */
+  day: string;
   fireAt: number;
   title: string;
   body: string;
@@ -43,6 +45,7 @@ export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3
     const place = [shift.startTime, shift.siteName].map((part) => (part ? ` la ${part}` : '')).join('');
     alarms.push({
       id: `${ID_PREFIX}${day}`,
+      day,
       fireAt,
       title: 'Mâine lucrezi',
       body: `Mâine${place}. ${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`,
@@ -63,10 +66,10 @@ const reconcile = runOnceMoreWhenAsked(async () => {
   await applyNoticePlan(
     service,
     ({ identifier }) => identifier.startsWith(ID_PREFIX),
-    plan.map(({ id, fireAt, title, body }) => ({
+    plan.map(({ id, day, fireAt, title, body }) => ({
       identifier: id,
       at: whenPhoneShows(fireAt),
-      content: { title, body, sound: false },
+      content: { title, body, sound: false, data: noticeData('schedule_alarm', { day }) },
     })),
   );
 });
@@ -81,8 +84,14 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
 const startsAloneNow = () =>
   resolveAttendanceStart(pontajModeService.getConfig(), useAuthStore.getState().trackingConsentAccepted) === 'alone';
 
-/** The worker's own choice decides that, too. */
-export async function renewScheduleAlarms(): Promise<void> {
+/** What was planned for the last worker goes with him. */
+export async function forgetPlan(): Promise<void> {
+  await Promise.all([scheduleTimerService.stop(), syncScheduleAlarms(null)]);
+}
+
+/** The worker's own choice decides that, too, and whether he is at work. Never rejects. */
+export async function renewPlannedNotices(): Promise<void> {
+  if (!useAuthStore.getState().isAuthenticated) return forgetPlan();
   if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
@@ -98,30 +107,4 @@ export async function followPlan(
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
   return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);
-}
-
-/**
- * With whatever else has rung for the last worker's shifts: the next one on this phone would go where and when it says.
- * Never rejects.
- */
-export async function removeScheduleAlarms(): Promise<void> {
-  await Promise.all([scheduleTimerService.stop(), syncScheduleAlarms(null)]);
-  await dismissRung((id) => [ID_PREFIX, SHIFT_NOTICE_PREFIX].some((prefix) => id.startsWith(prefix)));
-}
-
-/**
- * Left on the phone, "tomorrow you work" would send him there on the day after, and whoever has left the firm on the next.
- * Never rejects.
- */
-export function tidyScheduleAlarms(): Promise<void> {
-  if (!useAuthStore.getState().isAuthenticated) return removeScheduleAlarms();
-  const lastPast = ID_PREFIX + toRomaniaDateKey(officeTime.now());
-  return dismissRung((id) => id.startsWith(ID_PREFIX) && id <= lastPast);
-}
-
-async function dismissRung(isToGo: (id: string) => boolean): Promise<void> {
-  const service = getNotifications();
-  const shown = (await service?.shown().catch(() => [])) ?? [];
-  const rung = shown.filter(({ identifier }) => isToGo(identifier));
-  await Promise.allSettled(rung.map(({ identifier }) => service?.dismiss(identifier)));
 }

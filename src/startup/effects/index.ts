@@ -4,7 +4,7 @@ import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
 import { forgetKioskRoster, watchNobodyAtKiosk } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
-import { followTray, presentNotices, registerForPush, removeAlarmsOfOthers, wakeByPush } from './notificationEffects';
+import { followShiftNotices, followTray, presentNotices, registerForPush, wakeByPush } from './notificationEffects';
 import { sealPhotosLeft } from './photoEffects';
 import { qaLinks } from './qaLinks';
 import { releaseHeldPhone } from './restoreEffects';
@@ -59,7 +59,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     registerForPush,
     runSafetyIncidents,
     runMobileAgent,
-    removeAlarmsOfOthers,
+    followShiftNotices,
     followTray,
     createSubmissionSync(),
     deepLinks.intake,

@@ -5,13 +5,13 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { followPlan } from '@/services/autoTracking/scheduleAlarms';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
-import { removeAlarmsOfOthers } from './notificationEffects';
+import { followShiftNotices } from './notificationEffects';
 import { type ShellView, StartupEffects } from './runner';
 
 beforeAll(sessionStoreStarted);
 
 test('whoever refuses to be recorded reads from then on that he has to check in', async () => {
-  const effects = new StartupEffects([removeAlarmsOfOthers]);
+  const effects = new StartupEffects([followShiftNotices]);
   const show = () => effects.show({ session: useAuthStore.getState() } as ShellView);
   const told = () => phone.notifications.state().scheduled.map(({ content }) => content.body);
   signIn();

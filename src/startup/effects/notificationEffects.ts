@@ -1,9 +1,10 @@
-import { removeScheduleAlarms, renewScheduleAlarms } from '@/services/autoTracking/scheduleAlarms';
+import { forgetPlan, renewPlannedNotices } from '@/services/autoTracking/scheduleAlarms';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { installForegroundNotificationHandler, installPushWake } from '@/services/notifications/pushWake';
 import { keepTrayTrue } from '@/services/notifications/tray';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { onSessionOwnerChange } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
 import type { StartupEffect } from './runner';
@@ -39,15 +40,24 @@ export const followTray: StartupEffect = {
   start: ({ session }) => (session.isLoading ? undefined : keepTrayTrue()),
 };
 
-/** "Tomorrow you work" is for the worker who is signed in: not for nobody, and not for the next one. */
-export const removeAlarmsOfOthers: StartupEffect = {
-  name: 'schedule_alarms',
+/** What is planned for a shift is for the worker who is signed in, and by whether he is at work. */
+export const followShiftNotices: StartupEffect = {
+  name: 'shift_notices',
   watches: ({ session }) => [session.isLoading, session.trackingConsentAccepted],
   start({ session }) {
     if (session.isLoading) return undefined;
-    void (session.isAuthenticated ? renewScheduleAlarms() : removeScheduleAlarms());
-    return onSessionOwnerChange((_, before) => {
-      if (before) void removeScheduleAlarms();
-    });
+    let wasAtWork: boolean | undefined;
+    const stops = [
+      timeTrackingService.subscribe((visit) => {
+        if (wasAtWork !== (visit !== null)) void renewPlannedNotices();
+        wasAtWork = visit !== null;
+      }),
+      onSessionOwnerChange((_, before) => {
+        if (before) void forgetPlan();
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   },
 };

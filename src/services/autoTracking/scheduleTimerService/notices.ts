@@ -2,12 +2,14 @@ import type { NotificationRequest } from '#platform/notifications';
 import { permissions } from '#platform/permissions';
 import { copy, mobileLanguageReady } from '@/i18n';
 import { getPublishedAttendancePolicy } from '@/services/attendanceMode/attendanceContinuationService';
+import { noticeData } from '@/services/notifications/post';
+import { holdAgainstFacts } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
-import { whenPhoneShows } from '@/utils/time';
+import { officeTime, whenPhoneShows } from '@/utils/time';
 import {
   type AutomationSchedule,
   endOf,
@@ -22,7 +24,7 @@ import {
 type Kind = 'checkin' | 'checkout';
 type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRequest;
 
-export const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
+const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
 const CHECK_OUT_TYPE = `${SHIFT_NOTICE_PREFIX}checkout`;
 const DAYS_AHEAD = 14;
 
@@ -50,7 +52,7 @@ function noticeOf(
   trigger: NotificationRequest['trigger'],
 ): Notice {
   const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
-  const data = { type: `${SHIFT_NOTICE_PREFIX}${kind}`, ...(projectId && { projectId }) };
+  const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, projectId ? { projectId } : {});
   return {
     identifier: `${SHIFT_NOTICE_PREFIX}${kind}_${suffix}`,
     channelId: NOTIFICATION_CHANNELS.tracking,
@@ -105,16 +107,26 @@ function signatureOf({ identifier, content, trigger }: Pick<Notice, 'identifier'
   return buildStableSnapshotSignature([identifier, title, body, data, trigger]);
 }
 
-/** Leaves the phone with exactly these planned; those that stand already are not touched. */
+/** The reminders of a duty's end tell it to whoever is at work and is located, as long as his hours are published. */
+function isEndTold(): boolean {
+  const policy = getPublishedAttendancePolicy();
+  return policy !== null && officeTime.now() < policy.validUntil && !isByHand();
+}
+
+/**
+ * Leaves the phone with exactly these planned, as far as they are true: whoever is at work is not told that he should
+ * begin, nor anybody else that he should end. Those that stand already are not touched.
+ */
 export async function keepNotices(plan: () => Notice[]): Promise<void> {
   const service = getNotifications();
   if (!service) return;
   await mobileLanguageReady;
-  // With published hours the reminders of a duty's end tell it, to whoever is still at work. Who refuses to be located has
-  // none of those.
-  const isEndTold = getPublishedAttendancePolicy() !== null && !isByHand();
-  const isWanted = ({ content }: Notice) => !isEndTold || content.data?.type !== CHECK_OUT_TYPE;
-  const wanted = (await permissions.get('notifications')).status === 'granted' ? plan().filter(isWanted) : [];
+  const isTrue = holdAgainstFacts();
+  const isWanted = async ({ content: { data } }: Notice) =>
+    !(data?.type === CHECK_OUT_TYPE && isEndTold()) && isTrue(data ?? {});
+  const planned = (await permissions.get('notifications')).status === 'granted' ? plan() : [];
+  const wanted: Notice[] = [];
+  for (const notice of planned) if (await isWanted(notice)) wanted.push(notice);
   const wantedSignatures = new Set(wanted.map(signatureOf));
   const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX));
   const presentSignatures = new Set(present.map(signatureOf));

@@ -9,8 +9,10 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { useAuthStore } from '@/store/authStore';
 import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type AutomationSchedule, ScheduleTimerService } from '.';
+import { planNotices } from './notices';
 
 const STATE_KEY = '@schedule_timer_state';
 const MINUTE = 60_000;
@@ -504,10 +506,7 @@ describe('stopping', () => {
   test('gives way to a configuration that follows at once', async () => {
     await service.configure(DAY, tracking);
     await Promise.all([service.stop(), service.configure(fixed('09:00', '12:00', [1]), tracking)]);
-    expect(reminders().map(({ trigger }) => trigger)).toEqual([
-      { type: 'weekly', weekday: 2, hour: 9, minute: 0 },
-      { type: 'weekly', weekday: 2, hour: 12, minute: 0 },
-    ]);
+    expect(reminders().map(({ trigger }) => trigger)).toEqual([{ type: 'weekly', weekday: 2, hour: 9, minute: 0 }]);
     await passTo(at('2026-06-15', '23:00'));
     expect(log).toEqual([`Mon 08:55 ${NO_PROJECT}`, 'Mon 12:00 out']);
   });
@@ -537,8 +536,8 @@ test('the next worker on the phone begins afresh; the same one offline goes on w
 });
 
 describe('reminders', () => {
-  const planned = () =>
-    reminders().map(({ identifier, trigger }) => [
+  const planned = (schedule: AutomationSchedule) =>
+    planNotices(schedule, officeTime.now()).map(({ identifier, trigger }) => [
       identifier.replace('schedule_auto_', ''),
       trigger.type === 'date' ? shownAt(trigger.at) : Object.values(trigger).slice(1).join(' '),
     ]);
@@ -577,39 +576,46 @@ describe('reminders', () => {
       ],
     ],
     ['an unusable plan has none', { ...DAY, datedPlan: null }, []],
-  ])('%s', async (_name, schedule, expected) => {
+  ])('%s', (_name, schedule, expected) => {
     jest.setSystemTime(at('2026-06-15', '07:00'));
-    await service.configure(schedule, tracking);
-    expect(planned()).toEqual(expected);
+    expect(planned(schedule)).toEqual(expected);
   });
 
-  test('say when the shift begins and ends, and are none without permission', async () => {
+  test('say when the shift begins, and are none without permission', async () => {
     await service.configure({ ...DAY, projectId: 'p1' }, tracking);
     expect(reminders()[0]!.content).toMatchObject({
       title: 'Programul a început',
       body: 'Programul tău a început (08:00). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.',
       data: { type: 'schedule_auto_checkin', projectId: 'p1' },
     });
-    useAuthStore.setState({ trackingConsentAccepted: false });
-    await service.configure(DAY, tracking);
-    expect(reminders().map(({ content }) => content.body.replace(/.*\. /, ''))).toEqual(
-      expect.arrayContaining(['Deschide aplicația și pontează-te.', 'Deschide aplicația și încheie tura.']),
-    );
-    useAuthStore.setState({ trackingConsentAccepted: null });
     phone.permissions.set('notifications', 'denied');
     await service.configure(DAY, tracking);
     expect(reminders()).toEqual([]);
   });
 
+  test('ask who refuses to be located to begin until he has, and then to end', async () => {
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    const asked = async () => {
+      await service.configure(fixed('08:00', '16:00', [1]), tracking);
+      return reminders().map(({ content }) => content.body.replace(/.*\. /, ''));
+    };
+    expect(await asked()).toEqual(['Deschide aplicația și pontează-te.']);
+    visit = { since: Date.now(), begunBy: 'core' };
+    expect(await asked()).toEqual(['Deschide aplicația și încheie tura.']);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
   test.each([
-    ['leave the end of published hours to the reminders of a duty', true, ['checkin']],
-    ['tell it to who refuses to be located: no duty reminds him', false, ['checkin', 'checkout']],
-  ])('%s', async (_name, trackingConsentAccepted, kinds) => {
-    jest.spyOn(continuation, 'getPublishedAttendancePolicy').mockReturnValue({} as never);
+    ['leave the end of published hours to the reminders of a duty', Number.POSITIVE_INFINITY, true, []],
+    ['tell it once those hours are out of date', 0, true, ['Programul s-a terminat']],
+    ['tell it to who refuses to be located', Number.POSITIVE_INFINITY, false, ['Programul s-a terminat']],
+  ])('%s', async (_name, validUntil, trackingConsentAccepted, titles) => {
+    jest.spyOn(continuation, 'getPublishedAttendancePolicy').mockReturnValue({ validUntil } as never);
     useAuthStore.setState({ trackingConsentAccepted });
+    visit = { since: Date.now(), begunBy: 'core' };
     await service.configure(fixed('08:00', '16:00', [1]), tracking);
     useAuthStore.setState({ trackingConsentAccepted: null });
-    expect(reminders().map(({ content }) => content.data?.type)).toEqual(kinds.map((kind) => `schedule_auto_${kind}`));
+    expect(reminders().map(({ content }) => content.title)).toEqual(titles);
   });
 });
 
@@ -623,7 +629,7 @@ describe('what the office plans', () => {
   test('reaches his reminders and the next start while the application is closed', async () => {
     restart();
     await service.keepPlan(LATE);
-    expect(texts()).toEqual(ringsAt('09:00', '17:00'));
+    expect(texts()).toEqual(ringsAt('09:00'));
     restart();
     await service.follow(tracking);
     await passTo(at('2026-06-15', '09:01'));
@@ -643,17 +649,17 @@ describe('what the office plans', () => {
   test('rings for whoever has closed the application, and again after his reminders were taken away', async () => {
     await service.follow(tracking);
     service.leave();
-    expect(texts()).toEqual(ringsAt('08:00', '16:00'));
+    expect(texts()).toEqual(ringsAt('08:00'));
     await service.stop();
     expect(texts()).toEqual([]);
     expect(await service.keepPlan(EARLY)).toBe(true);
-    expect(texts()).toEqual(ringsAt('08:00', '16:00'));
+    expect(texts()).toEqual(ringsAt('08:00'));
   });
 
   test('rings for nobody whom his schedule does not check in, and stays as it is until that is known', async () => {
     const settings = jest.mocked(pontajModeService.getConfig);
     settings.mockReturnValue({ ...config(), runtimeConfigHydration: 'unresolved' } as never);
-    expect([await service.keepPlan(EARLY), texts().length]).toEqual([false, 2]);
+    expect([await service.keepPlan(EARLY), texts().length]).toEqual([false, 1]);
     settings.mockReturnValue({ ...config(), mode: 'full_auto' } as never);
     expect([await service.keepPlan(EARLY), texts()]).toEqual([true, []]);
     settings.mockReturnValue(config() as never);

@@ -1,0 +1,47 @@
+import { DEMONSTRATION } from '@simulator/backend';
+import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
+import { formatWorkerTime } from '@/utils/workerDate';
+
+const MINUTE = 60_000;
+const { ion: workerId } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+
+let pocket: PhoneInPocket;
+afterEach(() => pocket.close());
+
+const pass = (minutes: number) => pocket.phone.time.advance(minutes * MINUTE);
+const heard = () =>
+  pocket.phone.notifications
+    .heard()
+    .map(({ deliveredAt, content }) => `${formatWorkerTime(deliveredAt!)} ${content.title}`);
+
+// Of his arrival and his departure the native core tells him itself.
+test.each([
+  ['whom the phone sees come and leave', 'full_auto', []],
+  ['whose schedule checks him in and out', 'scheduled_auto', ['17:00 Programul s-a terminat']],
+  ['who presses the buttons himself', 'manual', ['17:00 Continui munca în afara programului?']],
+] as const)('on a plain day a worker %s hears what he has to act on, once', async (_, attendanceMode, told) => {
+  const changeShift = ({ backend }: Pick<PhoneInPocket, 'backend'>, hours: { startTime: string; endTime?: string }) => {
+    const [shift] = backend.controls.listShifts({ workerId });
+    backend.change((db) => db.patch('assignments', shift!._id, { ...hours, weekdays: [1, 2, 3, 4, 5, 6, 7] }));
+  };
+  pocket = await putPhoneIntoPocket('./src/startup/workday.scenario', (backend) => {
+    backend.controls.setAttendanceRules({ workerId, attendanceMode });
+    changeShift({ backend }, { startTime: '15:00', endTime: '17:00' });
+  });
+  const press = async (site?: string) => {
+    if (attendanceMode !== 'manual') return;
+    expect(await pocket.phone.application.wake('PressAttendance', { site })).toMatchObject({ success: true });
+  };
+  changeShift(pocket, { startTime: '15:30' });
+  await pass(20);
+  // He comes before his shift begins.
+  pocket.arrive();
+  await press(projectId);
+  await pass(105);
+  pocket.leave();
+  await press();
+  await pass(120);
+  expect(heard()).toEqual([...told, '19:00 Mâine lucrezi']);
+  expect(pocket.phone.notifications.state().shown).toHaveLength(1);
+});
