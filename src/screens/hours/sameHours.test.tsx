@@ -5,20 +5,28 @@ import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger
 import { offlineV2SqliteClient } from '@/database/offlineV2';
 import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
 import { useHome } from '@/screens/home/useHome';
+import { useLocations } from '@/screens/locations/useLocations';
+import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { phoneRow, serverEntry } from '@/services/hours/testing';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { captureSession } from '@/store/signedIn';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { workedHours } from '@/utils/workedHours';
 import { useHoursHistory } from './useHoursHistory';
 
-jest.mock('expo-router', () => ({ useIsFocused: () => true, router: { push: jest.fn() } }));
+jest.mock('expo-router', () => ({
+  useIsFocused: () => true,
+  useLocalSearchParams: () => ({}),
+  router: { push: jest.fn() },
+}));
 jest.mock('@/database/findLedger', () => ({
   ...jest.requireActual('@/database/findLedger'),
   findOfflineV2Store: jest.fn(),
@@ -44,12 +52,14 @@ const ledger = {
   listAttendanceHistory: jest.fn(),
   getLatestAttendanceHistoryEntry: async () => null,
   getOpenEntryForWorker: jest.fn(),
+  listOpenCanonicalSessions: async () => [],
 };
 
 beforeAll(sessionStoreStarted);
 afterAll(() => offlineV2SqliteClient.destroy());
 beforeEach(() => {
   [now, answer] = [AT_SIX, undefined];
+  jest.spyOn(console, 'log').mockImplementation();
   jest.spyOn(clock, 'now').mockImplementation(() => now);
   jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
     localQueryResult: () => (name === BOOTSTRAP_QUERY ? answer : undefined) as never,
@@ -126,5 +136,30 @@ test('who leaves the site twice a day reads whole hours of today and this week, 
   const { result, unmount } = openScreens();
   const told = () => [result.current.home.hero.caption, result.current.home.weekStats.hoursCompleteness];
   await waitFor(() => expect(told()).toEqual(['azi · 08:00–17:00', 'complete']), { timeout: 5000 });
+  unmount();
+});
+
+test('after the clock was set right, the list of sites names the arrival that the attendance screen counts from', async () => {
+  jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(0);
+  answer = {
+    status: 'ok',
+    generatedAt: now,
+    dashboardStats: {},
+    projects: { rows: [{ _id: 'bloc', name: 'Bloc A' }] },
+  };
+  const visit = phoneRow(TODAY, 10, null, { clockOffsetMs: -2 * HOUR });
+  const { localEntryId: entryId, checkIn: checkInTs } = visit;
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [visit], nextCursor: null });
+  ledger.getOpenEntryForWorker.mockResolvedValue({ ...visit, entryId, checkInTs, checkOutTs: null });
+  const session = { ...BOGDAN, projectId: 'bloc', projectName: 'Bloc A', checkInTime: checkInTs, date: TODAY };
+  jest.spyOn(timeTrackingService, 'getActiveSession').mockReturnValue(session);
+  jest.spyOn(timeTrackingService, 'subscribe').mockImplementation((listener) => {
+    listener(session);
+    return () => undefined;
+  });
+  const { result, unmount } = renderHook(() => ({ attendance: usePontajScreen(), locations: useLocations() }));
+  const since = () => [result.current.attendance.runningSince, result.current.locations.shown[0]?.checkInTime];
+  const cameAt = romaniaWallTimeToInstant(TODAY, 8);
+  await waitFor(() => expect(since()).toEqual([cameAt, cameAt]), { timeout: 5000 });
   unmount();
 });

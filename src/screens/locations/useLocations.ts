@@ -1,7 +1,11 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useMemo, useState } from 'react';
+import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
+import { type MobileSessionBootstrapResult, useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
+import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useTicking } from '@/hooks/useTicking';
@@ -9,7 +13,6 @@ import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displa
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { filterSites, listSiteContexts, type SiteFilter } from '@/services/sites/siteContexts';
 import { isShiftOver, shiftsOfToday } from '@/services/sites/siteProgram';
-import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -33,26 +36,33 @@ function useShownPosition(): Coordinates | null {
   return position;
 }
 
-function useOwnSession(workerId: string | null) {
-  const [session, setSession] = useState(() => attempt(() => timeTrackingService.getActiveSession()) ?? null);
-  useEffect(() => attempt(() => timeTrackingService.subscribe(setSession)), []);
-  return session?.workerId === workerId ? session : null;
+/** Where he is checked in, and since when. */
+function useOwnVisit(day: MobileSessionBootstrapResult, isFocused: boolean) {
+  const enabled = { enabled: isFocused };
+  const { displaySnapshot } = useLocalAttendanceHistory(enabled);
+  const office = useOfficeAccount(day, useOfficialAttendanceMirror(enabled));
+  const { activeSession, runningSince } = useAttendanceDisplayTruth(displaySnapshot, office, {
+    ...enabled,
+    ticks: false,
+  });
+  const projectId = activeSession?.projectId;
+  return useMemo(() => (projectId ? { projectId, since: runningSince } : null), [projectId, runningSince]);
 }
 
 export function useLocations() {
-  const { workerId } = useSessionOwner();
+  const isFocused = useIsScreenFocused();
   const isOnline = usePhoneIsOnline();
   const day = useMobileSessionBootstrap({ projectLimit: PROJECT_LIMIT, recentEntryLimit: 14 });
   const { projects, schedule } = day;
   const position = useShownPosition();
-  const session = useOwnSession(workerId);
-  const now = useTicking(useIsScreenFocused(), startOfMinute);
+  const visit = useOwnVisit(day, isFocused);
+  const now = useTicking(isFocused, startOfMinute);
   const sites = useMemo(() => {
     const dayKey = toRomaniaDateKey(now);
     const today = shiftsOfToday(schedule, now).filter((shift) => !isShiftOver(shift, dayKey, now));
     const tomorrow = listShiftsOfDate(schedule, addScheduleDays(dayKey, 1));
-    return listSiteContexts(projects, { position, session, today, tomorrow });
-  }, [projects, position, session, schedule, now]);
+    return listSiteContexts(projects, { position, visit, today, tomorrow });
+  }, [projects, position, visit, schedule, now]);
 
   const [filter, setFilter] = useState<SiteFilter>('all');
   const [search, setSearch] = useState('');

@@ -22,7 +22,7 @@ const projects = [
   site('azi', 44.2),
   site('aici', 45),
 ];
-const worker = { session: { projectId: 'aici', checkInTime: 1 }, today: [day('azi')], tomorrow: [day('mâine')] };
+const worker = { visit: { projectId: 'aici', since: 1 }, today: [day('azi')], tomorrow: [day('mâine')] };
 
 test('the own site comes first, then the nearer, and without a position the one that is due sooner', () => {
   const position = { latitude: 44, longitude: 26 };

@@ -30,22 +30,23 @@ export function listSiteContexts(
   projects: readonly BootstrapProject[],
   worker: {
     position: Coordinates | null;
-    session: { projectId: string; checkInTime: number } | null;
+    /** By the phone's clock as it stands now; null where he forgot to leave. */
+    visit: { projectId: string; since: number | null } | null;
     today: readonly ResolvedScheduleDay[];
     tomorrow: readonly ResolvedScheduleDay[];
   },
 ): SiteContext[] {
-  const { position, session, today, tomorrow } = worker;
+  const { position, visit, today, tomorrow } = worker;
   return projects
     .map((project) => {
       const coords = getCoords(project);
-      const isHere = session?.projectId === project._id;
+      const isHere = visit?.projectId === project._id;
       return {
         project,
         coords,
         distanceM: position && coords && haversineDistance(position, coords),
         isHere,
-        checkInTime: isHere ? session.checkInTime : null,
+        checkInTime: isHere ? visit.since : null,
         program: siteProgram(project, today, tomorrow),
       };
     })

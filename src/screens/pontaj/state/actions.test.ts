@@ -199,12 +199,17 @@ describe('without a position', () => {
 });
 
 describe('with a photo', () => {
-  beforeEach(() => {
+  beforeEach(async () => {
     jest.spyOn(console, 'log').mockImplementation();
     jest.spyOn(console, 'error').mockImplementation();
     phone.permissions.set('camera', 'granted');
     phone.camera.setUsed(true);
-    actions.store.setState({ lastFix: fixAt(44) });
+    // The core tells it by the server's time, whatever the phone's clock shows.
+    facts.readFix = () => ({ ...fixAt(44), at: clock.now() - 7_200_000 });
+    checkIn.mockResolvedValueOnce({ success: false });
+    await actions.handleCheckIn();
+    checkIn.mockClear();
+    alerts.length = 0;
   });
 
   test('a check-in that breaks off is explained in words, and its cause stays in the log', async () => {
@@ -251,7 +256,7 @@ describe('with a photo', () => {
   });
 
   test('a position of more than five minutes ago names no site', async () => {
-    actions.store.setState({ lastFix: { ...fixAt(44), at: clock.now() - 301_000 } });
+    await phone.time.advance(301_000);
     await actions.handlePhotoCheckIn();
     expect(titles()).toEqual(['GPS necesar']);
   });

@@ -18,7 +18,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
-import { asClockStandsNow, isWaitOver, phoneTime } from '@/utils/time';
+import { asClockStandsNow, isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { hoursByClock } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -56,13 +56,18 @@ export interface ActionFacts {
   readFix(): NativeDisplayFix | null;
 }
 
+interface LastFix extends NativeDisplayFix {
+  /** Until then he is taken to be there. */
+  life: Wait;
+}
+
 export interface ActionState {
   isCheckingIn: boolean;
   isCheckingOut: boolean;
   isPickerOpen: boolean;
   isDisputeOpen: boolean;
   /** Of the last press of the start button. */
-  lastFix: NativeDisplayFix | null;
+  lastFix: LastFix | null;
   receipt: ShiftReceipt | null;
 }
 
@@ -77,9 +82,8 @@ export function buildPontajActiveSessionKey(session: ActiveSession | null): stri
 }
 
 /** Where the worker stood at his last press, while that still says where he is. */
-export function findAvailableProject(lastFix: NativeDisplayFix | null, candidates: readonly ProjectRecord[]) {
-  const isFresh = lastFix && !isWaitOver({ since: lastFix.at, lengthMs: PLACE_LIFE_MS });
-  return isFresh ? chooseProjectAt(lastFix, candidates) : null;
+export function findAvailableProject(lastFix: LastFix | null, candidates: readonly ProjectRecord[]) {
+  return lastFix && !isWaitOver(lastFix.life) ? chooseProjectAt(lastFix, candidates) : null;
 }
 
 export function getManualRescueDecision(facts: ActionFacts, projectId?: string): ManualRescueDecision {
@@ -210,7 +214,7 @@ export class PontajActions {
     if (!canSelfClock) return tellFailure('Pontaj blocat', blockMessage ?? SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE);
     const lastFix = readFix();
     if (!lastFix) return this.handleManualNoGpsRescue();
-    this.store.setState({ lastFix });
+    this.store.setState({ lastFix: { ...lastFix, life: startWait(PLACE_LIFE_MS) } });
     const project = chooseProjectAt(lastFix, candidates);
     if (!project) {
       return tellFailure(
