@@ -18,6 +18,8 @@ export async function refreshRelease1Context({
   const isDataAsked = asksFor('tasks', 'messages', 'schedule', 'health');
   const areSitesAsked = asksFor('sites', 'projects');
   if (isDataAsked || areSitesAsked) {
+    // A pass that is under way may have asked before the office changed anything.
+    await offlineSyncService.waitForRunningPass();
     const { success } = await offlineSyncService.sync();
     if (areSitesAsked) result.siteRefresh = success ? 'refreshed' : 'failed';
     if (isDataAsked) result.dataRefresh = 'completed';

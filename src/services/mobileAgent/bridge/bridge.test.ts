@@ -134,6 +134,24 @@ test('the office can ask for a refresh and for the phone’s health', async () =
   ]);
 });
 
+test('the sites that the office wants brought are asked for after a pass under way, which may have asked before', async () => {
+  const answer = async () => ({ success: !offlineSyncService.status.isSyncing }) as SyncResult;
+  const sync = jest.spyOn(offlineSyncService, 'sync').mockImplementation(answer);
+  const underWay = offlineSyncService.takeSyncLock()!;
+  const command = { commandType: 'refresh_context_v1', payload: { sections: ['sites'] } } as const;
+  office().sendAgentCommand({ workerId: ion, command });
+  const woken = wake();
+  await until(async () => expect((await mobileAgentV1Store.getHealth()).processingCommands).toBe(1));
+  offlineSyncService.releaseSyncLock(underWay);
+  offlineSyncService.notifyListeners();
+  await woken;
+  sync.mockRestore();
+  const { receipts } = atOffice().commands[0]!;
+  expect(receipts.find(({ type }) => type === 'succeeded')?.details).toMatchObject({
+    result: { siteRefresh: 'refreshed' },
+  });
+});
+
 test('subjects come page by page, can be written about, and are taken away while the worker is signed out', async () => {
   const publish = (subjectId: string, payloads: Record<string, { title: string }>) =>
     backend().change((db) => publishSubject(db, { subjectType: 'task', subjectId, projectId: aviatiei }, payloads, 1));
