@@ -138,7 +138,7 @@ test('the sites that the office wants brought are asked for after a pass under w
   const answer = async () => ({ success: !offlineSyncService.status.isSyncing }) as SyncResult;
   const sync = jest.spyOn(offlineSyncService, 'sync').mockImplementation(answer);
   const underWay = offlineSyncService.takeSyncLock()!;
-  const command = { commandType: 'refresh_context_v1', payload: { sections: ['sites'] } } as const;
+  const command = { commandType: 'refresh_context_v1' as const, payload: { sections: ['sites'] } };
   office().sendAgentCommand({ workerId: ion, command });
   const woken = wake();
   await until(async () => expect((await mobileAgentV1Store.getHealth()).processingCommands).toBe(1));
