@@ -43,6 +43,17 @@ test('each visit is listed once, and payroll only fills the days without one', (
   ]);
 });
 
+test('each part of a visit that the office has divided is opened by itself', () => {
+  const visit = phoneRow(DAY, 8, 9);
+  const part = { checkInOperationId: visit.checkInOperationId, mobileSegmentId: visit.localEntryId };
+  const [afternoon, morning] = rowsOf({
+    serverEntries: [serverEntry(DAY, 13, 4, part), serverEntry(DAY, 8, 3, part)],
+    localRows: [{ ...visit, _id: `server-${DAY}-13` }],
+  });
+  expect(afternoon!.key).toBe(visit.localEntryId);
+  expect(morning!.key).not.toBe(afternoon!.key);
+});
+
 test('what the phone has yet to send is told beside the company’s totals, which lack it', () => {
   const rows = rowsOf({
     serverEntries: [serverEntry(DAY, 8, 9), serverEntry('2026-06-12', 8, null)],

@@ -30,15 +30,14 @@ interface HoursSources {
 /** Latest day first; the entries of one day keep their order, the newest first. */
 export function buildHoursRows({ serverEntries, localRows, activeSession, payrollDays, todayKey }: HoursSources) {
   const entries = withDisplayActiveEntry(mergeLocalEntries(withoutShadowed(serverEntries), localRows), activeSession);
+  const taken = new Set<string>();
   const entryRows = entries.map((entry, place): HoursRow => {
     // The phone's id stays the same when the server's arrives, so an open sheet keeps its entry.
-    const id = entry.localEntryId ?? entry.mobileSegmentId ?? entry._id ?? place;
-    const isTwin = entry.hoursExcludedFromTotals === true;
-    return {
-      key: isTwin ? `${id}:${entry._id}` : String(id),
-      dateKey: toRomaniaDateKey(entry.date) || UNKNOWN_DAY,
-      entry,
-    };
+    const id = String(entry.localEntryId ?? entry.mobileSegmentId ?? entry._id ?? place);
+    // The office may have divided the visit, or have a twin of it.
+    const key = taken.has(id) ? `${id}:${entry._id}` : id;
+    taken.add(id);
+    return { key, dateKey: toRomaniaDateKey(entry.date) || UNKNOWN_DAY, entry };
   });
   const listedDays = new Set(entryRows.map(({ dateKey }) => dateKey));
   const payrollRows = recordsOf(payrollDays)
