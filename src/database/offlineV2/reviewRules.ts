@@ -106,3 +106,17 @@ export function isSupportOnlyDeadLetter(
     (word) => text.includes(word) && !(exceptInvalidProject && word === 'invalid_project'),
   );
 }
+
+/** Whether sending a dead letter once more can help: nobody at the office has to decide on it, and none has refused it. */
+export function mayRequeue({
+  serverReceiptStatus,
+  serverReceiptErrorCode,
+  lastErrorCode,
+  lastErrorMessage,
+}: Record<
+  'serverReceiptStatus' | 'serverReceiptErrorCode' | 'lastErrorCode' | 'lastErrorMessage',
+  string | null | undefined
+>): boolean {
+  if (serverReceiptStatus === 'needs_review' || serverReceiptStatus === 'rejected_permanent') return false;
+  return !isSupportOnlyDeadLetter(`${lastErrorCode ?? ''} ${serverReceiptErrorCode ?? ''}`, lastErrorMessage);
+}

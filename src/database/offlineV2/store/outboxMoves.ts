@@ -3,7 +3,7 @@ import { isFilled } from '@/utils/plainData';
 import { runAtomicTransaction, runQueuedWrite } from '../../atomicTransaction';
 import { sqlList } from '../../sql';
 import { OperationJournalRepository } from '../journal';
-import { isSupportOnlyDeadLetter } from '../reviewRules';
+import { mayRequeue } from '../reviewRules';
 import { OUTBOX_STATES } from '../schema/states';
 import type { OperationJournalRow, OutboxState } from '../types';
 import type { StoreContext } from './context';
@@ -329,7 +329,8 @@ export async function requeueDeadLetterOutbox(
       FROM outbox_v2 WHERE outbox_id = ? AND state = 'dead_letter' AND company_id = ? AND worker_id = ?`,
     [outbox, companyId, workerId],
   );
-  if (!row || !mayRequeue(row, options.ownerLoginOnly === true)) return refused;
+  const isForLogin = options.ownerLoginOnly !== true || row?.lastErrorCode === 'session_generation_mismatch';
+  if (!row || !isForLogin || !mayRequeue(row)) return refused;
 
   const consistent = hasConsistentDeadLetterCapture(row, options.ownerLoginOnly === true);
   const change = consistent
@@ -381,13 +382,6 @@ export async function requeueDeadLetterOutbox(
     await journalOutboxMove(database, keys, 'sync_dead_letter_replayed', 'info', { entryId: row.entryId });
     return { requeued: true };
   });
-}
-
-function mayRequeue(row: ParkedRow, ownerLoginOnly: boolean): boolean {
-  if (ownerLoginOnly && row.lastErrorCode !== 'session_generation_mismatch') return false;
-  if (row.serverReceiptStatus === 'needs_review' || row.serverReceiptStatus === 'rejected_permanent') return false;
-  const codes = `${row.lastErrorCode ?? ''} ${row.serverReceiptErrorCode ?? ''}`;
-  return !isSupportOnlyDeadLetter(codes, row.lastErrorMessage);
 }
 
 /** Whether a row's payload agrees with its own columns: nothing is sent in somebody else's name. */

@@ -31,6 +31,11 @@ async function giveUpVisit(reasonCode: string, workerId = ION): Promise<number> 
 
 test('only what sending again can mend is sent again', async () => {
   const refusedAt = await giveUpVisit('checkin_other_project_active');
+  const heldAt = await giveUpVisit('entry_already_closed');
+  const database = await offlineV2SqliteClient.getDb();
+  await database.run(
+    `UPDATE outbox_v2 SET server_receipt_status = 'needs_review' WHERE last_error_code = 'entry_already_closed'`,
+  );
   const unsentAt = await giveUpVisit('max_retries_exceeded');
   await engine.queueChange('create', 'safety_incidents', 'fall', { company_id: COMPANY, worker_id: ION });
   await engine.moveSyncQueueItemsToDeadLetter(await offlineDb.getSyncQueueDebug(), 'unsupported_queue_item');
@@ -42,6 +47,7 @@ test('only what sending again can mend is sent again', async () => {
       ['legacy', null, true],
       ['offline_v2', unsentAt, true],
       ['offline_v2', refusedAt, false],
+      ['offline_v2', heldAt, false],
     ]),
   );
   expect(engine.status.attendanceReviewCount).toBe(items.length);
@@ -56,6 +62,7 @@ test('only what sending again can mend is sent again', async () => {
   expect(await offlineDb.getSyncQueueDebug()).toMatchObject([{ record_id: 'fall', status: 'pending' }]);
   expect((await outboxRows()).filter(({ state }) => state === 'dead_letter')).toMatchObject([
     { errorCode: 'checkin_other_project_active' },
+    { errorCode: 'entry_already_closed' },
   ]);
 });
 

@@ -1,5 +1,5 @@
 import type { NeedsReviewRecord, OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
-import { isSupportOnlyDeadLetter } from '@/database/offlineV2/reviewRules';
+import { isSupportOnlyDeadLetter, mayRequeue } from '@/database/offlineV2/reviewRules';
 import { isSignedIn } from '@/store/signedIn';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { getSyncQueueItemWorkerId, parseSyncQueueItemData } from '../legacyQueue/rows';
@@ -161,7 +161,7 @@ function fromDeadLetter(row: OutboxRowV2): AttendanceReviewItem {
     reasonCode,
     reasonMessage,
     retryCount: row.retryCount,
-    requeueSafe: isReviewItemRequeueSafe(reasonCode, reasonMessage),
+    requeueSafe: mayRequeue(row),
   };
 }
 
