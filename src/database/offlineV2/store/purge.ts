@@ -31,10 +31,11 @@ const CLEARED_TABLES = [
 
 const ACCEPTED = `state = 'done' AND server_receipt_status IS NOT NULL AND payload_hash IS NOT NULL`;
 
-/** An interrupted visit has no check-out either: people still have to settle its hours. */
+/** An interrupted visit never gets a check-out: it counts until people have settled its hours. */
 const UNSENT = `SELECT 1 FROM outbox_v2 WHERE state NOT IN (${sqlList(OUTBOX_STATES.settled)})
   UNION ALL SELECT 1 FROM time_entries_v2
-    WHERE check_out_ts IS NULL OR sync_state NOT IN (${sqlList(ENTRY_SYNC_STATES.settled)})
+    WHERE (check_out_ts IS NULL AND (operational_state IS NOT 'interrupted' OR needs_review = 1))
+      OR sync_state NOT IN (${sqlList(ENTRY_SYNC_STATES.settled)})
   LIMIT 1`;
 
 const UNSENT_SAMPLE = `raw_retention_version = 1 AND raw_retired_reason IS NULL

@@ -98,6 +98,16 @@ describe('purge', () => {
     ['an unsent operation', `UPDATE outbox_v2 SET state = 'retrying' WHERE operation_id = 'op-out'`, false],
     ['a dead letter', `UPDATE outbox_v2 SET state = 'dead_letter' WHERE operation_id = 'op-out'`, false],
     ['an open visit', 'UPDATE time_entries_v2 SET check_out_ts = NULL', false],
+    [
+      'a forgotten visit on which the office has yet to decide',
+      `UPDATE time_entries_v2 SET check_out_ts = NULL, operational_state = 'interrupted', needs_review = 1`,
+      false,
+    ],
+    [
+      'one that it has settled',
+      `UPDATE time_entries_v2 SET check_out_ts = NULL, operational_state = 'interrupted', needs_review = 0`,
+      true,
+    ],
     ['a visit of which the outbox knows nothing', `UPDATE time_entries_v2 SET sync_state = 'pending'`, false],
   ])('the ledger goes only when everything was sent: %s', async (_left, change, cleared) => {
     const { store, database, snapshot } = await finishedVisit();
