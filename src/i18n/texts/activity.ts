@@ -83,5 +83,5 @@ export const activityTexts = {
   Start: 'Start',
   Stop: 'Stop',
   'Date GPS insuficiente pentru traseu': 'Not enough GPS data for a trail',
-  'Minim 2 puncte GPS cu coordonate valide necesare': 'At least 2 GPS points with valid coordinates are needed',
+  'Minim 2 puncte GPS cu coordonate valide necesare': 'At least two GPS points with valid coordinates are required',
 } as const;

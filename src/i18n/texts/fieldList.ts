@@ -163,7 +163,7 @@ export const fieldListTexts = {
     'The tasks you receive and the replies to your requests will appear here.',
   'Nu putem confirma încă lista serverului. Încearcă actualizarea când ai internet.':
     'We cannot confirm the server’s list yet. Try refreshing when you have internet.',
-  'Nu am putut deschide lista. Încearcă din nou.': 'We could not open the list. Try again.',
+  'Nu am putut deschide lista. Încearcă din nou.': "We couldn't open the list. Please try again.",
   'Săptămâna asta': 'This week',
   'Trimise la verificare': 'Submitted for review',
   Restul: 'The rest',

@@ -8,7 +8,7 @@ export const fieldProblemTexts = {
   Nu: 'No',
   'Da, nu se poate lucra': 'Yes, work cannot go on',
   'Unde anume? (opțional)': 'Where exactly? (optional)',
-  'Ex: etaj 2, baia': 'E.g. 2nd floor, bathroom',
+  'Ex: etaj 2, baia': 'E.g. floor 2, bathroom',
   'Privește o lucrare? (opțional)': 'Is it about a task? (optional)',
   'Se verifică lucrarea păstrată în raport…': 'Checking the task kept in the report…',
   'Lucrarea păstrată nu este confirmată. Alege o lucrare din listă sau „Nu”; textul raportului rămâne păstrat.':

@@ -46,7 +46,7 @@ export const homeTexts = {
   'Cine le are, ce e defect, ce scadențe vin': 'Who has it, what is broken, what is due',
 
   'ACCES RAPID': 'QUICK ACCESS',
-  Locații: 'Worksites',
+  Locații: 'Workplaces',
   'Apasă dublu pentru {{title}}': 'Double-tap for {{title}}',
 
   'Pentru tine': 'For you',

@@ -170,9 +170,9 @@ export const hoursTexts = {
   'Încearcă sincronizarea din nou': 'Try syncing again',
   'Se reia sincronizarea…': 'Resuming sync…',
   'Am retrimis 1 pontaj. Dacă rămâne aici, îl rezolvă firma.':
-    'We resent 1 time entry. If it stays here, the company will resolve it.',
+    'Resent 1 attendance. If it stays here, the firm resolves it.',
   'Am retrimis {{count}} pontaje. Dacă rămân aici, le rezolvă firma.':
-    'We resent {{count}} time entries. If they stay here, the company will resolve them.',
+    'Resent {{count}} attendances. If they stay here, the firm resolves them.',
   'Sincronizarea nu a putut fi reluată.': 'Sync could not be resumed.',
   'Intrare în tură': 'Shift check-in',
   'Ieșire din tură': 'Shift check-out',

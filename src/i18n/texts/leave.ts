@@ -46,7 +46,7 @@ export const leaveTexts = {
   'Reia cererea începută. Păstrăm aceeași perioadă și aceleași detalii pentru a evita dublarea.':
     'Resume the request you started. We keep the same dates and details to avoid a duplicate.',
   'Detalii pentru responsabil (opțional)': 'Details for your manager (optional)',
-  'Cel mult 5.000 de caractere.': 'At most 5,000 characters.',
+  'Cel mult 5.000 de caractere.': 'Up to 5,000 characters.',
   'Se salvează…': 'Saving…',
   'Reia aceeași cerere': 'Resume the same request',
   'Trimite cererea': 'Send request',

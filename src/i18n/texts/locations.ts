@@ -53,7 +53,7 @@ export const locationsTexts = {
   Critic: 'Critical',
   'Detalii (opțional)': 'Details (optional)',
   'Introdu o cantitate mai mare decât 0, de cel mult 1.000.000. Poți folosi virgulă sau punct, de exemplu 1,5.':
-    'Enter a quantity above 0 and at most 1,000,000. You can use a comma or a point, for example 1.5.',
+    'Enter a quantity greater than 0 and no more than 1,000,000. You can use a comma or a decimal point, for example 1.5.',
   Renunță: 'Cancel',
   'Trimis!': 'Sent!',
   'Cererea de materiale a fost trimisă.': 'The material request has been sent.',

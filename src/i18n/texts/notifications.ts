@@ -8,13 +8,13 @@ export const notificationTexts = {
 
   'Atenție: datele nu se mai salvează pe telefon!': 'Warning: data is no longer being saved on this phone!',
   'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.':
-    'Restart {{app}} as soon as you can. Until then your attendance is only held in memory — do not close the app.',
+    'Restart {{app}} as soon as possible. Until then, attendance is held temporarily in memory. Do not close the app.',
   'Activează GPS-ul': 'Turn on GPS',
   'Orvanta are nevoie de GPS. Activează locația din setările telefonului.':
     'Orvanta needs GPS. Turn on location in the phone settings.',
   'Sesiunea expiră curând': 'Your session expires soon',
   'Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.':
-    'Connect to the internet within the next {{count}} {{days}} to keep your access to {{app}}.',
+    'Connect to the internet within {{count}} {{days}} to keep access to {{app}}.',
   zi: 'day',
   zile: 'days',
 
@@ -45,9 +45,9 @@ export const notificationTexts = {
   'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.':
     'The location service is not active. Open the app and check the location settings.',
   'Aplicația pare oprită. Redeschide {{app}} ca să reactivezi pontajul.':
-    'The app seems to have been stopped. Open {{app}} again to turn the time clock back on.',
+    'The app appears to have stopped. Reopen {{app}} to resume attendance.',
   'Telefonul ar putea opri pontajul în fundal. Pune {{app}} pe „Fără restricții" la baterie ca să fii pontat corect.':
-    'The phone may stop the time clock in the background. Set the battery use of {{app}} to “Unrestricted” so that your hours are right.',
+    'Your phone may stop background attendance. Set {{app}} to Unrestricted battery use to keep attendance working.',
   'Nu am mai primit semnal de locație recent. Deschide aplicația și verifică serviciile de locație.':
     'We have had no location signal lately. Open the app and check the location services.',
   'Nu ai locații active pentru Orvanta. Anunță administratorul ca să le adauge.':

@@ -1,5 +1,12 @@
 /** The profile and the privacy screen. */
 export const profileTexts = {
+  // What a trade calls its people.
+  Muncitor: 'Worker',
+  muncitor: 'worker',
+  Angajat: 'Employee',
+  Personal: 'Staff',
+  Agent: 'Agent',
+
   NIVEL: 'LEVEL',
   'Nivel indisponibil': 'Level unavailable',
   'Ore înregistrate luna aceasta': 'Hours recorded this month',
@@ -40,7 +47,7 @@ export const profileTexts = {
     'Preparing them in the background — come back in a few seconds.',
   'Le descarc doar pe WiFi, ca să nu-ți consum datele mobile.': 'They download on WiFi only, to save your mobile data.',
   'Aștept să fie bateria peste 30% sau telefonul la încărcat.':
-    'Waiting for the battery to be above 30% or the phone to be charging.',
+    'Waiting for more than 30% battery or for the phone to be charging.',
   'Nu ești conectat la internet acum.': 'You are not connected to the internet right now.',
   'Le descarc data viitoare când ești pe WiFi.': 'They download the next time you are on WiFi.',
   'Am descărcat harta pentru zonele tale — merge și fără internet.':
@@ -54,9 +61,9 @@ export const profileTexts = {
   'Termeni și Condiții': 'Terms and Conditions',
   'Nu se poate deschide acest link': 'This link cannot be opened',
   'Ai o problemă sau o întrebare? Tavrel îți răspunde direct — fără roboți, fără cozi de așteptare.':
-    'Have a problem or a question? Tavrel answers you directly — no bots, no queues.',
+    'Have a problem or a question? Contact Tavrel directly.',
   Sună: 'Call',
-  'Scrie email': 'Send an email',
+  'Scrie email': 'Send email',
   'Ies din cont': 'Sign out',
   'Ieși din cont?': 'Sign out?',
   'Ești încă pontat la {{site}}, din {{time}}. Tura merge mai departe și după ce ieși: o poți încheia pe ecranul de conectare.':

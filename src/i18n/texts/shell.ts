@@ -11,7 +11,7 @@ export const shellTexts = {
     'The link leads to no page of the app. Check it, or ask for another one.',
   'Mergi la început': 'Go to the start',
 
-  'Versiune APK incompatibilă': 'Incompatible APK version',
+  'Versiune APK incompatibilă': 'Incompatible app version',
   'Această aplicație necesită modulul nativ Attendance Core. Te rog să descarci și să instalezi cea mai recentă versiune APK din pagina /download.':
     'This app requires the native Attendance Core module. Download and install the latest APK from the /download page.',
 

@@ -51,7 +51,7 @@ export const taskTexts = {
   'Se trimite automat, după pașii bifați.': 'It is sent automatically, after the steps you have ticked.',
   'Nu am putut salva pornirea nici pe telefon. Încearcă din nou.':
     'We could not save the start on the phone either. Try again.',
-  'Nu am putut porni lucrarea.': 'We could not start the task.',
+  'Nu am putut porni lucrarea.': "We couldn't start the task.",
   'Autentifică-te din nou pentru a trimite raportul.': 'Sign in again to send the report.',
   'Raport trimis': 'Report sent',
   'Lucrarea a fost trimisă spre verificare. Șeful de șantier o poate aproba sau cere clarificări.':
@@ -117,7 +117,7 @@ export const taskTexts = {
     'The decision was not sent. You need a signal; try again.',
   'Planificată din {{day}}, {{days}} zile.': 'Planned from {{day}}, {{days}} days.',
   'Planificată pe {{day}}.': 'Planned for {{day}}.',
-  'Lucrare cu risc SSM: {{risks}}.': 'Task with a safety risk: {{risks}}.',
+  'Lucrare cu risc SSM: {{risks}}.': 'Safety risk (SSM): {{risks}}.',
   'Lucrare cu risc SSM.': 'Task with a safety risk.',
   'Echipament: {{eip}}.': 'Equipment: {{eip}}.',
   'Verificăm pașii salvați…': 'Checking the saved steps…',
@@ -133,7 +133,7 @@ export const taskTexts = {
   'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să trimiți poze.':
     'You have no internet. Turn on mobile data or Wi-Fi to send photos.',
   'Ore invalide': 'Invalid hours',
-  'Scrie orele ca 7:30 sau 7,5.': 'Write the hours as 7:30 or 7.5.',
+  'Scrie orele ca 7:30 sau 7,5.': 'Write hours as 7:30 or 7.5.',
   'Introdu un număr valid de ore lucrate.': 'Enter a valid number of hours worked.',
   'Poza nu s-a trimis': 'The photo was not sent',
   'Trimite fără ea': 'Send without it',
