@@ -1,7 +1,7 @@
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
 import type { SignIntent } from '../../backend/rules/forms/intents';
-import { createTask } from '../../backend/rules/tasks/task';
+import { checklistOf, createTask } from '../../backend/rules/tasks/task';
 import { takeWorkerStep } from '../../backend/rules/tasks/workerSteps';
 import type { Tables } from '../../backend/schema';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
@@ -35,12 +35,18 @@ const TABLES: Record<Exclude<Paper, 'signature'>, keyof Tables> = {
 export function readDesk({ change, storage }: Backend, paper: Paper): HandedIn[] {
   if (paper === 'signature') return readSignatures(change((db) => db.all('signIntents')));
   const rows = change((db) => db.all(TABLES[paper])) as Record<string, unknown>[];
-  return rows.flatMap((row) => {
-    const { objectKey } = (row.attachment ?? {}) as { objectKey?: string };
-    const number = numberIn(objectKey ? `${storage.read(objectKey)?.bytes}` : row);
-    const worker = WORKERS.find((name) => DEMONSTRATION.workers[name] === (row.byWorkerId ?? row.workerId));
-    return number !== null && worker ? [{ worker, number }] : [];
-  });
+  // The ticks of a report that overtook them would be none of it.
+  const isOvertaken = ({ taskId, step }: Record<string, unknown>, place: number) =>
+    step === 'completion_submitted' &&
+    rows.slice(place).some((later) => later.taskId === taskId && later.step === 'steps_submitted');
+  return rows
+    .filter((row, place) => !isOvertaken(row, place))
+    .flatMap((row) => {
+      const { objectKey } = (row.attachment ?? {}) as { objectKey?: string };
+      const number = numberIn(objectKey ? `${storage.read(objectKey)?.bytes}` : row);
+      const worker = WORKERS.find((name) => DEMONSTRATION.workers[name] === (row.byWorkerId ?? row.workerId));
+      return number !== null && worker ? [{ worker, number }] : [];
+    });
 }
 
 function readSignatures(documents: readonly SignIntent[]): HandedIn[] {
@@ -96,7 +102,8 @@ export function askFor({ change, controls }: Backend, paper: Paper, numbers: rea
     if (paper === 'quantity') change((db) => db.patch('workers', workerId, { role: 'sef_santier' }));
     for (const number of numbers) {
       if (paper === 'taskReport') {
-        const task = { companyId, workerId, projectId: sites.aviatiei, title: 'Cofraj' };
+        const checklist = number % 2 === 0 ? checklistOf('Pași', [{ text: 'Uns', required: true }]) : undefined;
+        const task = { companyId, workerId, projectId: sites.aviatiei, title: 'Cofraj', checklist };
         change((db) => {
           const { _id: taskId } = createTask({ db, now }, task, taskOf(workerId, number));
           takeWorkerStep({ db, now, worker: db.get('workers', workerId)! }, { taskId, step: 'started' }, 'online');

@@ -5,6 +5,7 @@ import { SafetyIncidentOutboxRepository } from '@/database/offlineV2';
 import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
 import { DraftEditor } from '@/services/fieldWork/issues/draftEditor';
 import { reportTask } from '@/services/fieldWork/tasks/taskChanges';
+import { readTaskStepsSnapshot, stepsPayload } from '@/services/fieldWork/tasks/taskSteps';
 import { JournalDraftEditor } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import { journalDraftCreateInput } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
@@ -19,6 +20,7 @@ import {
   getSavedWorkerDocumentConfirmation,
   listMobileAgentRelease1FieldActions,
   listMobileAgentRelease1WorkerDocumentSignIntents,
+  readMobileAgentTaskSteps,
   recordMobileAgentRelease1FieldAction,
   recordMobileAgentRelease1WorkerConversationPhoto,
   release1MediaOutbox,
@@ -40,7 +42,7 @@ import {
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type CompleteSessionOwner, consentOwner, useAuthStore } from '@/store/authStore';
 import { captureCompleteSession, captureSession } from '@/store/signedIn';
-import { officeTime } from '@/utils/time';
+import { type OfficePayload, officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 import { numberIn, signatureUnder, taskOf, wordsOf } from './paperWords';
 import type { Paper } from './story';
@@ -83,6 +85,20 @@ function materialForm<Draft extends MaterialDraft>(service: MaterialDraftService
     },
     list: fieldActions(type),
   };
+}
+
+/** Every second task has a list, and is ticked before it is reported. */
+async function tick(owner: CompleteSessionOwner, taskId: string): Promise<void> {
+  const { snapshot, action } = await readMobileAgentTaskSteps({ ...owner, taskId });
+  const steps = readTaskStepsSnapshot(snapshot?.payload.taskSteps);
+  if (!steps || action) return;
+  const ids = steps.items.map(({ id }) => id);
+  await recordMobileAgentRelease1FieldAction({
+    actionType: 'task_event',
+    subject: snapshot!.subject,
+    payload: stepsPayload(steps, ids, snapshot!.serverRevision) as OfficePayload,
+    guardPendingTask: true,
+  });
 }
 
 /** As the screens do it. */
@@ -140,13 +156,15 @@ export const FORMS: Record<Paper, Form> = {
       if (number === null) return;
       const taskId = taskOf(owner.workerId, number);
       const task = { session: captureSession(), taskId };
+      await tick(owner, taskId);
       await answerWithin(reportTask(task, { note: wordsOf(number), workMinutes: 60 }), PATIENCE_MS);
     },
     async list({ workerId }) {
-      const events = await mobileAgentV1Store.listTaskEvents();
-      const reports = events.filter(
-        (event) => event.workerId === workerId && event.eventType === 'completion_submitted',
-      );
+      const events = (await mobileAgentV1Store.listTaskEvents()).filter((event) => event.workerId === workerId);
+      // It waits among the field actions when its task was ticked.
+      const actions = await listMobileAgentRelease1FieldActions('task_event');
+      const told = [...events, ...actions.map((action) => ({ ...action, eventType: action.payload.eventType }))];
+      const reports = told.filter(({ eventType }) => eventType === 'completion_submitted');
       return shown(reports, ({ payload }: { payload: object }) => payload);
     },
   },

@@ -26,7 +26,11 @@ const PAPERS = {
     'mobileAgentControlPlane:finalizeWorkerPhotoProofUploadForSession',
     '/storage/put',
   ],
-  taskReport: ['tasks:completeTaskForSession', 'mobileAgentControlPlane:ingestMobileEventsForSession'],
+  taskReport: [
+    'tasks:completeTaskForSession',
+    'mobileAgentControlPlane:ingestMobileEventsForSession',
+    'mobileAgentControlPlane:ingestFieldActionsForSession',
+  ],
   problem: ['mobileAgentControlPlane:ingestFieldActionsForSession'],
   incident: ['safetyIncidents:reportIncident'],
   materialRequest: ['mobileAgentControlPlane:ingestFieldActionsForSession'],

@@ -42,10 +42,11 @@ const SAME_TASK = ['company_id', 'worker_id', 'device_id', 'subject_type', 'subj
   .map((name) => `steps.${name} = field_action_outbox_v1.${name}`)
   .join(' AND ');
 
-/** Ticks that have failed once hold nothing back: the report behind them would wait for as long as the server fails on them. */
+/** The server may fail on the ticks alone, and for good. The report goes all the same, an hour later. */
+const LONGEST_BEHIND_STEPS_MS = 3_600_000;
 const IS_BEHIND_STEPS = `${IS_TASK_ACTION} AND EXISTS (
   SELECT 1 FROM field_action_outbox_v1 steps INDEXED BY idx_field_action_ready
-  WHERE ${SAME_TASK} AND ${IS_ACTIVE} AND (state = 'processing' OR last_error_code IS NULL)
+  WHERE ${SAME_TASK} AND ${IS_ACTIVE} AND (state = 'processing' OR created_at > ? - ${LONGEST_BEHIND_STEPS_MS})
     AND ${IS_STEP_SUBMISSION} AND steps.rowid < field_action_outbox_v1.rowid)`;
 
 const FIELD_ACTIONS: Outbox<FieldAction> = {

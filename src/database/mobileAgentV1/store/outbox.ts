@@ -25,7 +25,7 @@ export interface Outbox<Item> extends LeasedTable {
   /** Whether a dead letter says why it is one. */
   hasDisposition: boolean;
   claimTakesOverGeneration: boolean;
-  /** Of a row that no claim takes yet, though it is due. */
+  /** Of a row that no claim takes yet, though it is due. Takes the present time. */
   isHeldBack?: string;
   labels: { claim: string; done: string; fail: string };
   toItem(row: Columns): Item;
@@ -116,7 +116,7 @@ export async function enqueueOnce<Item>(db: SqliteConnection, outbox: Outbox<Ite
 /** The ids of the rows that a claim would take, oldest first. */
 export async function listClaimable(
   db: SqliteConnection,
-  { table, idColumn, readyIndex, isHeldBack = 'FALSE' }: AnyOutbox,
+  { table, idColumn, readyIndex, isHeldBack }: AnyOutbox,
   scope: MobileAgentScope,
   now: number,
   limit: number,
@@ -124,8 +124,8 @@ export async function listClaimable(
   const owner = ownerColumns(scope);
   const rows = await db.all<{ id: string }>(
     `SELECT ${idColumn} AS id FROM ${table} INDEXED BY ${readyIndex}
-      WHERE ${allEqual(owner)} AND ${IS_CLAIMABLE} AND NOT (${isHeldBack}) ORDER BY created_at, rowid LIMIT ?`,
-    [...Object.values(owner), now, now, now, limit],
+      WHERE ${allEqual(owner)} AND ${IS_CLAIMABLE} ${isHeldBack ? `AND NOT (${isHeldBack})` : ''} ORDER BY created_at, rowid LIMIT ?`,
+    [...Object.values(owner), now, now, now, ...(isHeldBack ? [now] : []), limit],
   );
   return rows.map(({ id }) => id);
 }

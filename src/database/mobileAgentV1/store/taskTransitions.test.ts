@@ -106,8 +106,8 @@ test('a report may wait behind ticks, and does not overtake them; further ticks 
   // The application was ended before the server answered.
   expect([await claimed(minutes(1)), await claimed(minutes(1))]).toEqual([['ticks'], []]);
   const failure = { operationId: 'ticks', owner, errorCode: 'failed', errorMessage: '', retryable: true };
-  await store.markFieldActionFailed({ ...failure, now: minutes(1), nextRetryAt: minutes(60) });
-  expect(await claimed(minutes(2))).toEqual(['report']);
+  await store.markFieldActionFailed({ ...failure, now: minutes(1), nextRetryAt: minutes(90) });
+  expect([await claimed(minutes(59)), await claimed(minutes(60))]).toEqual([[], ['report']]);
 });
 
 test('a repeated event answers the stored one; under the guard it must be the same', async () => {
