@@ -1,5 +1,5 @@
 import { copy, mobileLanguageReady } from '@/i18n';
-import { postNotice } from '@/services/notifications/post';
+import { noticeData, postNotice } from '@/services/notifications/post';
 import {
   buildTrackingHealthBody,
   buildTrackingHealthTitle,
@@ -45,7 +45,7 @@ export async function remindOfIssues(): Promise<void> {
       body: copy('Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.'),
       sound: true,
       categoryIdentifier: 'tracking',
-      data: { type: REMINDER_TYPE },
+      data: noticeData(REMINDER_TYPE),
     },
     trigger: { type: 'interval', seconds: REMINDER_SECONDS, repeats: true },
   });
