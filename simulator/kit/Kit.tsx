@@ -287,11 +287,7 @@ function Windows() {
           <Button label="Trimite cererea" onPress={close} />
         </div>
       </WorkerSheet>
-      <Modal isOpen={open === 'modal'} size="xl" title="Șantier Nord" onClose={close}>
-        <div style={{ padding: 20 }}>
-          <Line says="Str. Fabricii 12, Cluj-Napoca" />
-        </div>
-      </Modal>
+      <LargeWindow isOpen={open === 'modal'} onClose={close} />
       <SuccessOverlay
         visible={open === 'check-in' || open === 'achievement'}
         type={open === 'achievement' ? 'achievement' : 'check-in'}
@@ -300,6 +296,26 @@ function Windows() {
       />
       <ConfirmationSeal />
     </Section>
+  );
+}
+
+function LargeWindow(props: { isOpen: boolean; onClose: () => void }) {
+  const [page, setPage] = useState('rules');
+  return (
+    <Modal {...props} size="xl" title="Șantier Nord" page={page}>
+      <div style={{ padding: 20 }}>
+        {page === 'rules' ? (
+          <>
+            <div style={{ height: 1200 }}>
+              <Line says="Regulile șantierului" />
+            </div>
+            <Button label="Mai departe" onPress={() => setPage('address')} />
+          </>
+        ) : (
+          <Line says="Str. Fabricii 12, Cluj-Napoca" />
+        )}
+      </div>
+    </Modal>
   );
 }
 

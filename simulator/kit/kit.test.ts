@@ -111,6 +111,32 @@ test('a question lies above the sheet that asks it, and Escape answers only the 
   await field.waitFor({ state: 'detached' });
 });
 
+test.each(['no-preference', 'reduce'] as const)(
+  'a sheet that was pulled and is kept stands in its place again (motion: %s)',
+  async (motion) => {
+    await openKit(motion);
+    await button('Foaie cu formular').click();
+    const title = page.getByRole('heading', { name: 'Cerere de concediu' });
+    const { y } = await restingBox(title);
+    await drag(title, { x: 0, y: 160 });
+    await page.getByRole('heading', { name: 'Renunți la cerere?' }).waitFor();
+    await button('Anulează').last().click();
+    await until(async () => expect((await title.boundingBox())?.y).toBeCloseTo(y, 0));
+  },
+);
+
+test('the next page of a dialog can be pulled away, however far the one before it was scrolled', async () => {
+  await openKit();
+  await button('Fereastră mare').click();
+  const next = button('Mai departe');
+  await next.scrollIntoViewIfNeeded();
+  await next.click();
+  await page.getByText('Str. Fabricii 12, Cluj-Napoca').waitFor();
+  const title = page.getByRole('heading', { name: 'Șantier Nord' });
+  await drag(title, { x: 0, y: 160 });
+  await title.waitFor({ state: 'detached' });
+});
+
 test('a toast springs back from a small push and flies out from a large one', async () => {
   await openKit();
   await button('info').click();

@@ -68,6 +68,7 @@ export function Modal({
   const slide = useAnimatedValue(height);
   const swipe = useDownwardSwipe({
     isEnabled: swipeToDismiss,
+    page,
     onSwipedAway: () => {
       onClose();
       Animated.spring(swipe.offset, { toValue: 0, ...onUiThread }).start();

@@ -75,11 +75,7 @@ function OpenSheet({
   const swipe = useDownwardSwipe({ isEnabled: true, onSwipedAway: slideOut });
 
   function slideOut(): void {
-    if (reducedMotion) {
-      onClose();
-      return;
-    }
-    Animated.timing(opening, { toValue: 0, duration: 200, ...onUiThread }).start(({ finished }) => {
+    Animated.timing(opening, { toValue: 0, duration: reducedMotion ? 0 : 200, ...onUiThread }).start(({ finished }) => {
       if (!finished) return;
       onClose();
       // An owner that keeps the sheet, to ask about unsaved work for example, gets it back in place.

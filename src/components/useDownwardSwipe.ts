@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import {
   Animated,
   type GestureResponderHandlers,
@@ -30,15 +30,22 @@ interface DownwardSwipe {
 export function useDownwardSwipe({
   isEnabled,
   onSwipedAway,
+  page,
 }: {
   isEnabled: boolean;
   onSwipedAway: () => void;
+  /** Of the scrolling content: another one begins at its top. */
+  page?: string;
 }): DownwardSwipe {
   const offset = useAnimatedValue(0);
   const latest = useLatest({ isEnabled, onSwipedAway });
+  const scrolledBy = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each page
+  useEffect(() => {
+    scrolledBy.current = 0;
+  }, [page]);
 
   const [gesture] = useState(() => {
-    let scrolledBy = 0;
     // `dy` begins anew once the sheet has the swipe. On a slow phone most of the way can lie before that.
     let pulledBefore = 0;
     const release = (swipe?: PanResponderGestureState) => {
@@ -50,7 +57,7 @@ export function useDownwardSwipe({
       panHandlers: PanResponder.create({
         onMoveShouldSetPanResponder: (_event, { dy }) => {
           pulledBefore = dy;
-          return latest.current.isEnabled && dy > CLAIM_AFTER && scrolledBy <= 0;
+          return latest.current.isEnabled && dy > CLAIM_AFTER && scrolledBy.current <= 0;
         },
         onPanResponderMove: (_event, { dy }) => offset.setValue(Math.max(0, pulledBefore + dy)),
         onPanResponderRelease: (_event, swipe) => release(swipe),
@@ -58,7 +65,7 @@ export function useDownwardSwipe({
       }).panHandlers,
       scrollProps: {
         onScroll: ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
-          scrolledBy = nativeEvent.contentOffset.y;
+          scrolledBy.current = nativeEvent.contentOffset.y;
         },
         scrollEventThrottle: 16,
       },
