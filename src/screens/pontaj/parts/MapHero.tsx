@@ -55,11 +55,11 @@ export function MapHero({ screen }: { screen: PontajScreenState }) {
 
 function Placeholder({ screen, height }: { screen: PontajScreenState; height: number }) {
   const { pause, placeholderKind: kind } = screen.view;
-  const shared = { kind, height, actionDisabled: !screen.canStart };
   if (!pause) {
     const cure = CURES[kind];
-    return <MapHeroPlaceholder {...shared} onPress={cure ? () => router.push(cure) : undefined} />;
+    return <MapHeroPlaceholder height={height} kind={kind} onPress={cure ? () => router.push(cure) : undefined} />;
   }
+  const shared = { kind, height, actionDisabled: !screen.canStart };
   if (screen.view.hasFinished) {
     return (
       <MapHeroPlaceholder
