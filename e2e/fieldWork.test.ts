@@ -146,7 +146,7 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   expect(reported()).toHaveLength(2);
 });
 
-test('a report with fresh ticks, handed in while nothing answers, arrives by itself after the end of the application', async () => {
+test('ticks and a report that were entered piece by piece without a network arrive by themselves, in their order', async () => {
   const steps = ['Plasa e pusă', 'Marginea e dreaptă'];
   const taskId = phone.office.createTask({ workerId: ion, projectId, title: 'Șapă la etaj', steps });
   const page = `/teren-detaliu?subjectType=task&subjectId=${taskId}`;
@@ -162,15 +162,17 @@ test('a report with fresh ticks, handed in while nothing answers, arrives by its
 
   await open(page);
   await until(async () => expect(await box(/Plasa/).isChecked()).toBe(true));
-  await box(/Marginea/).click();
   await field('Ore la lucrarea asta').fill('7:30');
-  phone.office.addFault({ target: '*', fault: { do: 'drop', lost: 'request' } });
+  phone.control.network.disconnect();
+  await press('Salvează pașii');
+  await sees('Pași salvați pe telefon');
+  await box(/Marginea/).click();
   await press('Trimit spre verificare');
   await sees('Raport salvat pe telefon');
   await sees('Pași salvați pe telefon');
   await phone.kill();
 
-  phone.office.liftFault();
+  phone.control.network.connect();
   await phone.pass(2 * 60_000);
   await open('/');
   await until(() => expect(atOffice(taskId).report).toMatchObject({ workMinutes: 450 }));

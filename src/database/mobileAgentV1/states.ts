@@ -30,7 +30,7 @@ export const STEPS_EVENT = 'steps_submitted_v1';
 
 /**
  * One change of a task waits for the server at a time. Only behind his ticks another may wait: a report is not held back
- * until a network comes. Further ticks are, for their list is made by the server's answer to the earlier ones.
+ * until a network comes. Further ticks take the place of those that wait.
  */
 export const mayWaitBehind = (earlier: Pick<PendingTaskTransition, 'eventType'>, eventType?: unknown) =>
   earlier.eventType === STEPS_EVENT && eventType !== STEPS_EVENT;

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
-import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
+import { type FieldSubjectSnapshot, isOneOf } from '@/database/mobileAgentV1';
+import { AGENT_STATES } from '@/database/mobileAgentV1/states';
 import { EMPTY_TASK_CONTEXT, type TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
 import { readTaskStepsSnapshot, stepsPayload, taskStepsPresentation } from '@/services/fieldWork/tasks/taskSteps';
 import {
@@ -20,6 +21,8 @@ interface TaskStepsOptions {
   context: TaskFieldContext | null;
   /** A change of the task waits on the phone. */
   blocked: boolean;
+  /** And it is another than his ticks. */
+  isChanging: boolean;
   onRefreshContext(): void;
 }
 
@@ -37,7 +40,7 @@ function useLiveSteps(context: TaskFieldContext | null, read?: { snapshot: Field
 }
 
 export function useTaskSteps(options: TaskStepsOptions) {
-  const { taskId, context, blocked, onRefreshContext } = options;
+  const { taskId, context, blocked, isChanging, onRefreshContext } = options;
   const { session } = useWorkerSession();
   const key = taskId && JSON.stringify([session, taskId]);
   const latestKey = useLatest(key);
@@ -48,7 +51,10 @@ export function useTaskSteps(options: TaskStepsOptions) {
   const { snapshot = null, action = null } = value ?? {};
   const loaded = value !== undefined || failed;
   const live = useLiveSteps(context, value);
-  const view = taskStepsPresentation({ loaded, error: failed, snapshot, action, live, blocked });
+  const shown = taskStepsPresentation({ loaded, error: failed, snapshot, action, live, blocked });
+  // Until they are sent, others can take their place.
+  const isWaiting = shown.phase === 'pending' && isOneOf(AGENT_STATES.waiting, action?.state);
+  const view = { ...shown, editable: shown.editable || (isWaiting && !isChanging) };
 
   const isSaving = useRef(false);
   // The same ticks saved again are the same operation: the first attempt may have been stored after all.

@@ -68,6 +68,7 @@ export function useTaskWork(taskId: string | null) {
     taskId,
     context,
     blocked: enabled && transitions.blocked(taskId, STEPS_EVENT),
+    isChanging: blocked,
     onRefreshContext,
   });
   const ticks = useStepTicks(taskId, steps.view);
@@ -96,7 +97,7 @@ export function useTaskWork(taskId: string | null) {
     },
     steps: {
       items: (steps.context.steps?.items ?? []).map((item) => ({ ...item, checked: ticks.ids.includes(item.id) })),
-      hasUnsavedTicks: steps.view.editable && ticks.isDirty,
+      hasUnsavedTicks: ticks.isDirty,
       areRefused: steps.view.phase === 'attention',
       save: saveSteps,
     },

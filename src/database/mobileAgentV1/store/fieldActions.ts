@@ -1,8 +1,9 @@
+import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { type OfficeMoment, officeTime } from '@/utils/time';
-import { allEqual, type Columns, listRows } from '../../sql';
-import { mayWaitBehind } from '../states';
+import { allEqual, type Columns, listRows, sqlList } from '../../sql';
+import { AGENT_STATES, mayWaitBehind, STEPS_EVENT } from '../states';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
   ClaimRequest,
@@ -98,6 +99,7 @@ export async function enqueueFieldAction(
       async admit() {
         if (isGuarded) {
           const { eventType } = request.payload;
+          if (eventType === STEPS_EVENT) await dropWaitingSteps(db, scope, subject.subjectId);
           await assertNoPendingTaskTransition(db, scope, subject.subjectId, (row) => mayWaitBehind(row, eventType));
         }
         const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
@@ -106,6 +108,16 @@ export async function enqueueFieldAction(
     }),
   );
   return { action: item, ...outcome };
+}
+
+/** Each submission tells the whole list. */
+async function dropWaitingSteps(db: SqliteConnection, scope: MobileAgentScope, taskId: string): Promise<void> {
+  const filter = { ...ownerColumns(scope), subject_id: taskId };
+  await db.run(
+    `DELETE FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(filter)} AND ${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}
+      AND state IN (${sqlList(AGENT_STATES.waiting)})`,
+    Object.values(filter),
+  );
 }
 
 function toContentColumns(request: FieldActionRequest): Columns {

@@ -89,7 +89,7 @@ test('of several guarded changes at once the first passes, and a read behind the
   ]);
 });
 
-test('a report may wait behind ticks, and does not overtake them; further ticks may not', async () => {
+test('a report may wait behind ticks, and does not overtake them; ticks take the place of those that still wait', async () => {
   const { store } = await openTestStore();
   const payload = { eventType: 'completion_submitted' };
   const guarded = (id: string, changes: object) =>
@@ -97,9 +97,9 @@ test('a report may wait behind ticks, and does not overtake them; further ticks 
   const claimed = async (now: number) =>
     (await store.claimFieldActions({ scope: ME, owner, now })).map(({ operationId }) => operationId);
   const minutes = (count: number) => NOW + count * 60_000;
-  await guarded('ticks', { payload: STEPS });
-  await expect(guarded('more ticks', { payload: STEPS })).rejects.toThrow('task_transition_pending');
+  for (const id of ['first ticks', 'ticks']) await guarded(id, { payload: STEPS });
   await guarded('report', { payload });
+  await expect(guarded('more ticks', { payload: STEPS })).rejects.toThrow('task_transition_pending');
   await expect(guarded('again', { payload })).rejects.toThrow('task_transition_pending');
   expect([await claimed(NOW), await claimed(NOW)]).toEqual([['ticks'], []]);
 

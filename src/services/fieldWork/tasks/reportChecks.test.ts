@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { alertService } from '@/services/feedback/alertService';
 import { mayReport } from './reportChecks';
 
@@ -6,12 +7,11 @@ const items = [step('Armătura e legată', true), step('Cofrajul e uns', false),
 const form = { hours: { value: {}, isFreeField: false }, photos: { unsent: false, readyEvidenceIds: [] } };
 
 const save = jest.fn(async () => true);
-const tell = jest.fn();
 
 const ask = (steps: Partial<Parameters<typeof mayReport>[0]['steps']>) =>
   mayReport(
     { ...form, requiresPhoto: false, steps: { items: [], hasUnsavedTicks: false, areRefused: false, save, ...steps } },
-    tell,
+    jest.fn(),
   );
 
 test('a report names the required steps that stay open, and goes only when the worker wants it so', async () => {
@@ -33,9 +33,16 @@ test('a report names the required steps that stay open, and goes only when the w
   expect(save).not.toHaveBeenCalled();
 });
 
-test('what is ticked and not saved is stored before the report, which does not go without it', async () => {
+test('what is ticked and not saved is stored before the report, which goes without it only when the worker wants it so', async () => {
   expect(await ask({ hasUnsavedTicks: true })).toBe(true);
-  save.mockResolvedValueOnce(false);
-  expect(await ask({ hasUnsavedTicks: true })).toBe(false);
-  expect(tell).toHaveBeenCalledWith(expect.objectContaining({ title: 'Bife nesalvate' }));
+  save.mockResolvedValue(false);
+  for (const [button, goes] of [
+    [0, false],
+    [1, true],
+  ] as const) {
+    const answer = ask({ hasUnsavedTicks: true });
+    await until(() => expect(alertService.current()?.title).toBe('Bife nesalvate'));
+    alertService.current()!.answer(button);
+    expect(await answer).toBe(goes);
+  }
 });

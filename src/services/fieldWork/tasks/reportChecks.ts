@@ -9,10 +9,6 @@ const REPORT_OBSTACLES = {
     title: 'Poza nu s-a trimis',
     message: 'O poză nu s-a trimis încă. Pornește internetul, atinge poza, apoi trimite din nou.',
   },
-  unsavedTicks: {
-    title: 'Bife nesalvate',
-    message: 'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.',
-  },
   noPhoto: {
     title: 'Lipsește poza',
     message: 'Biroul cere o poză cu lucrarea gata. Fă o poză (ai nevoie de internet) și trimite din nou.',
@@ -63,6 +59,13 @@ async function goesWithOpenSteps({ items, areRefused }: ReportForm['steps']): Pr
   return (await alertService.show({ title: 'Pași obligatorii nebifați', message, buttons, destructive: true })) === 1;
 }
 
+/** The phone may be exchanging the earlier ones with the office at that moment. */
+async function goesWithoutTicks(): Promise<boolean> {
+  const message = 'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.';
+  const buttons = ['Înapoi la pași', 'Trimite așa'];
+  return (await alertService.show({ title: 'Bife nesalvate', message, buttons, destructive: true })) === 1;
+}
+
 /** Whether the report may go, with all that he has ticked stored before it; tells of what stands in its way. */
 export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
   let obstacle = reportObstacle(form);
@@ -70,11 +73,11 @@ export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => 
     if (!(await goesWithoutPhoto())) return false;
     obstacle = reportObstacle({ ...form, photos: { ...form.photos, unsent: false } });
   }
-  const { steps } = form;
-  if (!obstacle) {
-    if (!(await goesWithOpenSteps(steps))) return false;
-    if (!steps.hasUnsavedTicks || (await steps.save())) return true;
+  if (obstacle) {
+    tell(obstacle);
+    return false;
   }
-  tell(obstacle ?? REPORT_OBSTACLES.unsavedTicks);
-  return false;
+  const { steps } = form;
+  if (!(await goesWithOpenSteps(steps))) return false;
+  return !steps.hasUnsavedTicks || (await steps.save()) || goesWithoutTicks();
 }
