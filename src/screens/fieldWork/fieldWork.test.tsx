@@ -395,35 +395,44 @@ test.each(['given to somebody else', 'cancelled'])(
   },
 );
 
-test('half ticked, the application ended, the list changed: his ticks are there, and go before his report', async () => {
-  const list = (templateVersion: string, ...texts: string[]) => ({
-    name: 'Pași',
-    items: texts.map((text, at) => ({ id: `${at}`, text, checked: false, required: true })),
-    binding: { version: 1, templateId: 't', templateVersion, taskRevision: '1', baseSubmissionId: null },
-  });
-  const keep = (taskSteps: object) => {
-    subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress', taskSteps }]];
-  };
-  agent.readMobileAgentTaskSteps.mockImplementation(async () => ({ snapshot: snapshots()[0]!, action: null }));
-  jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('no_internet'));
-  const box = (name: RegExp) => screen.findByRole('checkbox', { name }, PATIENCE);
-  keep(list('1', 'Unu', 'Doi', 'Trei'));
-  await showDetail('task', 'zid');
-  for (const name of [/Unu/, /Trei/]) fireEvent.press(await box(name));
-  await act(async () => screen.unmount());
+test.each(['he had not saved when the application ended', 'the server refused'])(
+  'ticks that %s are there on the list that the office has changed, and go before his report',
+  async (which) => {
+    const list = (templateVersion: string, ...texts: string[]) => ({
+      name: 'Pași',
+      items: texts.map((text, at) => ({ id: `${at}`, text, checked: false, required: true })),
+      binding: { version: 1, templateId: 't', templateVersion, taskRevision: '1', baseSubmissionId: null },
+    });
+    const keep = (taskSteps: object) => {
+      subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress', taskSteps }]];
+    };
+    let action: FieldAction | null = null;
+    agent.readMobileAgentTaskSteps.mockImplementation(async () => ({ snapshot: snapshots()[0]!, action }));
+    jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('no_internet'));
+    const box = (name: RegExp) => screen.findByRole('checkbox', { name }, PATIENCE);
+    const first = list('1', 'Unu', 'Doi', 'Trei');
+    keep(first);
+    await showDetail('task', 'zid');
+    if (which === 'the server refused') {
+      const items = first.items.map((item) => ({ ...item, checked: item.text !== 'Doi' }));
+      const refused = { state: 'dead_letter', serverReceiptStatus: 'rejected', operationId: 'op' };
+      action = { ...refused, payload: { stepsSnapshot: { ...first, items } } } as unknown as FieldAction;
+    } else for (const name of [/Unu/, /Trei/]) fireEvent.press(await box(name));
+    await act(async () => screen.unmount());
 
-  keep(list('2', 'Unu', 'Doi', 'Altul'));
-  await showDetail('task', 'zid');
-  await waitFor(async () => expect(await box(/Unu/)).toBeChecked(), PATIENCE);
-  expect(await box(/Altul/)).not.toBeChecked();
-  jest.spyOn(alertService, 'show').mockResolvedValueOnce(1);
-  await press('Trimit spre verificare');
-  await waitFor(() => expect(recorded()).toHaveLength(2), PATIENCE);
-  expect(recorded()).toMatchObject([
-    { payload: { checkedItemIds: ['0'], binding: { templateVersion: '2' } } },
-    { payload: { eventType: 'completion_submitted' } },
-  ]);
-});
+    keep(list('2', 'Unu', 'Doi', 'Altul'));
+    await showDetail('task', 'zid');
+    await waitFor(async () => expect(await box(/Unu/)).toBeChecked(), PATIENCE);
+    expect(await box(/Altul/)).not.toBeChecked();
+    jest.spyOn(alertService, 'show').mockResolvedValueOnce(1);
+    await press('Trimit spre verificare');
+    await waitFor(() => expect(recorded()).toHaveLength(2), PATIENCE);
+    expect(recorded()).toMatchObject([
+      { payload: { checkedItemIds: ['0'], binding: { templateVersion: '2' } } },
+      { payload: { eventType: 'completion_submitted' } },
+    ]);
+  },
+);
 
 test('the back key waits until the problem is written, and a report that could not be cleared is recorded under one identity', async () => {
   await showSignedIn(<TerenProblemaScreen />);
