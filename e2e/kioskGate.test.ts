@@ -14,8 +14,9 @@ const PIN = '905517';
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
 const tab = (name: string) => phone.page.getByRole('tab', { name, exact: true });
 const visits = (workerId: string) => phone.office.listEntries({ workerId }).filter(({ source }) => source !== 'kiosk');
-const isAtWork = (workerId: string) =>
-  phone.office.listEntries({ workerId }).some(({ operationalState }) => operationalState === 'active');
+/** As this phone has it. */
+const isManagerAtWork = async () =>
+  (await phone.ledger()).entries.some(({ worker_id, check_out_ts }) => worker_id === elena && check_out_ts === null);
 
 /** The pages that the phone has shown to whoever stands before it. */
 const shown = new Set<string>();
@@ -28,8 +29,17 @@ const signInLinks = () => {
   return [signInLink(token), `kestrane://invite/${token}`, `kestrane://magic-link?token=${token}`];
 };
 
+/** The banners move the list when they come and go: a tap may miss the name. */
+async function choose(name: string): Promise<void> {
+  const keypad = text(/^PIN pentru:/);
+  await until(async () => {
+    if (!(await keypad.isVisible())) await button(new RegExp(`^${name}`)).click({ timeout: 1000 });
+    expect(await keypad.isVisible()).toBe(true);
+  });
+}
+
 async function typePin(name: string, pin: string): Promise<void> {
-  await button(new RegExp(`^${name}`)).click();
+  await choose(name);
   for (const digit of pin) await button(digit).click();
 }
 
@@ -48,7 +58,13 @@ async function expectNothingOpened(): Promise<void> {
   expect([...shown].filter((path) => !['/kiosk', '/', '/closed.html'].includes(path))).toEqual([]);
   expect(await phone.page.getByRole('dialog').count()).toBe(0);
   expect([visits(ion), visits(elena)].flat()).toHaveLength(before.visits);
-  expect(isAtWork(elena)).toBe(true);
+  expect(await isManagerAtWork()).toBe(true);
+}
+
+async function expectResult(words: string): Promise<void> {
+  await part('kiosk-result').getByText(words).waitFor();
+  await phone.pass(3000);
+  await part('kiosk-result').waitFor({ state: 'detached' });
 }
 
 async function restart(): Promise<void> {
@@ -91,11 +107,6 @@ test('an address makes a phone a kiosk only when its manager says so, and she ge
 });
 
 test('five workers come by a name and a PIN alone, whatever is held to the kiosk meanwhile, and leave by one tap and a card', async () => {
-  const expectResult = async (words: string) => {
-    await part('kiosk-result').getByText(words).waitFor();
-    await phone.pass(3000);
-    await part('kiosk-result').waitFor({ state: 'detached' });
-  };
   const workers = [ion, andrei, vasile, mihai, elena];
   for (const [index, workerId] of workers.entries()) {
     phone.office.publishShift({ workerId, projectId: aviatiei, weekdays: [2], startTime: '09:00', endTime: '17:00' });
@@ -108,7 +119,7 @@ test('five workers come by a name and a PIN alone, whatever is held to the kiosk
     Mihai: '4567',
     Elena: PIN,
   })) {
-    await button(new RegExp(`^${name}`)).click();
+    await choose(name);
     await phone.openLink('kestrane://ore');
     for (const digit of pin) await button(digit).click();
     await expectResult('Check-in reușit!');
@@ -120,28 +131,25 @@ test('five workers come by a name and a PIN alone, whatever is held to the kiosk
     await until(() => expect(phone.control.nfc.hold(`04a1b2c3d4e5${10 + index}`)).toBe(true));
     await expectResult('Check-out reușit!');
   }
-
-  // Whoever stands there could end her visit in her place.
-  await phone.pass(5 * MINUTE);
-  await tab('Cod PIN').click();
-  await typePin('Elena', PIN);
-  await expectResult('Check-in reușit!');
-  await until(() => expect(isAtWork(elena)).toBe(true));
 });
 
 test.each<[string, () => unknown]>([
-  ['online', () => undefined],
   [
     'whose server refuses the session of its manager',
     async () => {
       const refusal = { do: 'answer', status: 401, body: { success: false } } as const;
-      phone.office.addFault({ target: '/auth/worker/session', fault: refusal, times: 1 });
+      phone.office.addFault({ target: '/auth/worker/refresh', fault: refusal });
       const data = { code: 'invalid_session' };
       phone.office.addFault({ target: 'attendanceMobileIngest:ingestBatch', fault: { do: 'fail', data } });
-      await restart();
+      // Her own hours wait, for which she would be asked to sign in again. And whoever stands there could end her visit.
+      await phone.pass(5 * MINUTE);
+      await tab('Cod PIN').click();
+      await typePin('Elena', PIN);
+      await expectResult('Check-in reușit!');
       await text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
     },
   ],
+  ['online', () => undefined],
   [
     'whose server only fails',
     async () => {
