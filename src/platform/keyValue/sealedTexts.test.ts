@@ -5,6 +5,7 @@ import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { newTemporaryPhoneFolder, phonePath } from '../node/phoneFolder';
+import { createKeyValueStore } from './keyValue.node';
 
 const scenario = phoneProcesses<typeof import('./sealedTexts.scenario')>(require.resolve('./sealedTexts.scenario'));
 
@@ -43,6 +44,40 @@ test('a text that cannot be read leaves none of the others open', async () => {
 test('what a person wrote is read as it is, also when it looks sealed', async () => {
   await keyValue.setItem('note', 'sealed: by the foreman');
   expect(await keyValue.getItem('note')).toBe('sealed: by the foreman');
+});
+
+test('what earlier workers have left in a list stays sealed when the next one writes to it, and is read as before', async () => {
+  const folder = newTemporaryPhoneFolder();
+  const startProcess = () => createKeyValueStore(() => folder);
+  let store = startProcess();
+  const of = (worker: string, count: number) =>
+    Array.from({ length: count }, (_, index) => JSON.stringify({ worker, index, notes: 'x'.repeat(1000) }));
+  /** Answers whose work can be read in the files. */
+  const write = async (members: string[]) => {
+    await store.setList('journal', members);
+    expect(await store.getItem('journal')).toBe(`[${members.join()}]`);
+    expect(await startProcess().getItem('journal')).toBe(`[${members.join()}]`);
+    const texts = lying(folder).join();
+    return ['ana', 'bogdan', 'carmen'].filter((worker) => texts.includes(`"worker":"${worker}"`));
+  };
+  const handOver = async () => {
+    await store.sealWhere(() => true);
+    await store.sealWhere(() => false);
+  };
+  const [ana, bogdan, carmen] = [of('ana', 150), of('bogdan', 3), of('carmen', 1)];
+  expect(await write(ana)).toEqual(['ana']);
+  await handOver();
+  expect(await write([...ana, bogdan[0]!])).toEqual(['bogdan']);
+  const before = lying(folder);
+  await write([...ana, ...bogdan]);
+  expect(lying(folder).filter((text) => before.includes(text)).length).toBeGreaterThan(1);
+
+  // The list loses what is old, at either end, and the next process knows only what lies there.
+  store = startProcess();
+  expect(await write([...ana.slice(9), ...bogdan])).toEqual(['bogdan']);
+  expect(await write([...bogdan, ...ana.slice(0, 20)])).toEqual(['bogdan']);
+  await handOver();
+  expect(await write([...bogdan, ...ana.slice(0, 20), ...carmen])).toEqual(['carmen']);
 });
 
 test('a process killed at any write of the sealing leaves every text whole, and in the end none in the clear', async () => {

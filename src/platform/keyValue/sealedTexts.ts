@@ -1,13 +1,17 @@
 import { HAS_SEALED, isSealed, openText, sealText } from '../seal';
 import { createQueues } from '../serialUpdates';
 import type { KeyValueStore, StoreOfLists } from './keyValue.types';
+import { hasLeft, LeftMembers, openMembers } from './leftMembers';
 
 /** What is sealed is read as if it were not. Nobody has to know which texts are. */
 export function withSealedTexts(store: StoreOfLists): KeyValueStore {
   let isPrivate = (_key: string) => false;
   let isNoted = false;
 
-  const open = async (entry: string | null) => (entry === null ? null : openText(entry));
+  /** What earlier workers have left in the lists that were read or written since the last sealing; null for nothing. */
+  const left = new Map<string, LeftMembers | null>();
+
+  const open = async (entry: string | null) => (entry === null ? null : openMembers(await openText(entry)));
   const seal = async (text: string): Promise<string> => {
     const sealed = await sealText(text, async () => (await store.getItem(HAS_SEALED)) !== null);
     if (!isNoted) await store.setItem(HAS_SEALED, 'true');
@@ -35,25 +39,47 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
     // A first look holds up nobody, should the store not answer.
     const found = await store.getItem(key);
     if (found === null || isSealed(found)) return;
-    await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal(entry)));
+    await store.update(key, async (entry) => (entry === null || isSealed(entry) ? entry : seal((await open(entry))!)));
   };
 
-  const setItem: KeyValueStore['setItem'] = async (key, text) => {
-    if (!isPrivate(key)) return call(key, () => store.setItem(key, text));
-    const begun = enqueue(key, async () => {
-      const sealed = await sealIfPossible(text);
-      return { end: store.setItem(key, sealed) };
-    });
+  /** The text is made ready while later calls wait. */
+  const writeSealed = async (key: string, write: () => Promise<{ end: Promise<void> }>) => {
+    const begun = enqueue(key, write);
     sealing.add(begun);
     return (await begun.finally(() => sealing.delete(begun))).end;
   };
 
+  const setItem: KeyValueStore['setItem'] = async (key, text) =>
+    isPrivate(key)
+      ? writeSealed(key, async () => ({ end: store.setItem(key, await sealIfPossible(text)) }))
+      : call(key, () => store.setItem(key, text));
+
+  const findLeft = async (key: string): Promise<LeftMembers | null> => {
+    const entry = await store.getItem(key);
+    return hasLeft(entry) ? LeftMembers.in(entry) : null;
+  };
+  const coverLeft = async (key: string, members: readonly string[]): Promise<readonly string[]> => {
+    if (!left.has(key)) left.set(key, await findLeft(key));
+    return (await left.get(key)?.cover(members, seal)) ?? members;
+  };
+  const setList: KeyValueStore['setList'] = async (key, members) => {
+    if (isPrivate(key)) return setItem(key, `[${members.join()}]`);
+    if (left.get(key) === null) return call(key, () => store.setList(key, members));
+    return writeSealed(key, async () => {
+      const covered = await coverLeft(key, members).catch(() => members);
+      return { end: store.setList(key, covered) };
+    });
+  };
+
   return {
     ...store,
-    getItem: async (key) => open(await call(key, () => store.getItem(key))),
+    async getItem(key) {
+      const entry = await call(key, () => store.getItem(key));
+      if (!isPrivate(key) && !hasLeft(entry)) left.set(key, null);
+      return open(entry);
+    },
     setItem,
-    setList: (key, members) =>
-      isPrivate(key) ? setItem(key, `[${members.join()}]`) : call(key, () => store.setList(key, members)),
+    setList,
     async getAllKeys() {
       await Promise.allSettled(sealing);
       return store.getAllKeys();
@@ -74,6 +100,7 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
     },
     async sealWhere(isNowPrivate) {
       isPrivate = isNowPrivate;
+      left.clear();
       const failures: unknown[] = [];
       for (const key of await store.getAllKeys()) {
         if (isPrivate !== isNowPrivate) return;

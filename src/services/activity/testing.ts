@@ -74,6 +74,7 @@ export function onShift() {
     });
     jest.spyOn(keyValue, 'getItem').mockImplementation(async (key) => world.stored.get(key) ?? null);
     jest.spyOn(keyValue, 'setItem').mockImplementation(async (key, text) => void world.stored.set(key, text));
+    jest.spyOn(keyValue, 'setList').mockImplementation((key, members) => keyValue.setItem(key, `[${members.join()}]`));
     jest.spyOn(keyValue, 'removeItem').mockImplementation(async (key) => void world.stored.delete(key));
     jest.spyOn(keyValue, 'getAllKeys').mockImplementation(async () => [...world.stored.keys()]);
     jest.spyOn(attendanceCoreModule, 'getPrivacyClockNow').mockImplementation(() => Date.now());

@@ -128,7 +128,8 @@ export class SegmentStore {
     const ofDay = this.segments.filter((segment) => keyOf(segment) === key);
     this.changedKeys.delete(key);
     try {
-      await (ofDay.length > 0 ? keyValue.setItem(key, JSON.stringify(ofDay)) : keyValue.removeItem(key));
+      const texts = ofDay.map((segment) => JSON.stringify(segment));
+      await (texts.length > 0 ? keyValue.setList(key, texts) : keyValue.removeItem(key));
     } catch (error) {
       this.changedKeys.add(key);
       throw error;
