@@ -395,6 +395,21 @@ test.each(['given to somebody else', 'cancelled'])(
   },
 );
 
+test('what he had begun to write before his task was given to somebody else is told of in the list, to him alone', async () => {
+  await showDetail('task', 'zid');
+  await type('Observație sau blocaj', 'Lipsește cimentul');
+  await act(async () => screen.unmount());
+  const [task] = snapshots();
+  agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
+    asked?.includeDeleted ? [{ ...task!, payload: {}, deletedAt: 5 }] : [],
+  );
+  await showSignedIn(<TerenScreen />);
+  fireEvent.press(await sees('Lipsește cimentul'));
+  expect(router.push).toHaveBeenCalledWith('/teren-detaliu?subjectType=task&subjectId=zid');
+  signInAnother();
+  expect(screen.queryByText('Lipsește cimentul')).toBeNull();
+});
+
 test.each(['he had not saved when the application ended', 'the server refused'])(
   'ticks that %s are there on the list that the office has changed, and go before his report',
   async (which) => {

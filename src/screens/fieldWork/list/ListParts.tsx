@@ -46,6 +46,15 @@ export function AboveList({ screen }: { screen: FieldList }) {
       {screen.error && <Banner icon="cloud-offline-outline" isWarning text={copy(screen.error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
       <OutboxStopped actions={screen.stopped} onCorrect={correctRefused} onRetry={screen.retryStopped} />
+      {screen.leftNotes.map(({ taskId, note }) => (
+        <DoorRow
+          key={taskId}
+          detail={note}
+          icon="create-outline"
+          route={`/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(taskId)}`}
+          title={copy('Ce ai scris despre o lucrare nu a ajuns la birou.')}
+        />
+      ))}
       <WorkerListFilters items={filters} onSelect={screen.setFilter} selected={screen.filter} />
       <View style={fieldLayout.pair}>
         <ActionButton

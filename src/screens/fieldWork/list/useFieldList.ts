@@ -11,6 +11,7 @@ import { useMobileCopy } from '@/i18n';
 import { canCorrect } from '@/services/fieldWork/corrections';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { fieldPaperLine, stoppedFieldPapers } from '@/services/fieldWork/stoppedPapers';
+import { readLeftNotes } from '@/services/fieldWork/tasks/leftNotes';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
 import {
   handleMobileAgentRelease1Wake,
@@ -116,6 +117,7 @@ export function useFieldList() {
   );
 
   const papers = useFieldStoreRead(isFocused ? ownerKey : null, readStoppedPapers);
+  const leftNotes = useFieldStoreRead(isFocused ? ownerKey : null, () => readLeftNotes(session));
 
   const [filter, setFilter] = useState<FieldFilter>('attention');
   const [search, setSearch] = useState('');
@@ -134,6 +136,7 @@ export function useFieldList() {
       line: fieldPaperLine(paper, list, locale),
       canCorrect: canCorrect(paper, list),
     })),
+    leftNotes: leftNotes.value ?? [],
     retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
     filter,
     setFilter,
