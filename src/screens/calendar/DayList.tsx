@@ -14,7 +14,7 @@ import { useIsStacked } from './hoursPieces';
 
 export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
   if (isDayOff(day)) return `${formatRomaniaDay(day.dayKey)}. ${describeLeave(day.leaveType!)}`;
-  const kind = copy(isCounting(day, todayKey) ? 'Înregistrat pe telefon' : 'Aprobate pentru plată');
+  const kind = copy(isCounting(day, todayKey) ? 'Înregistrat pe telefon' : approvalLabel(day));
   const parts = [
     formatRomaniaDay(day.dayKey),
     kind,

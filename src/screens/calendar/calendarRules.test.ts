@@ -65,7 +65,9 @@ test.each([
   const sources = { localEntries: [row({})], localComplete: true, payrollDays: [], serverComplete };
   const serverEntries = [{ _id: 'e1', dayKey: '2026-06-10', checkIn: 1, checkOut: 2, hoursWorked: 2 } as never];
   const calendar = buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources, serverEntries });
-  expect(approvalLabel(calendar.days[9]!)).toBe(expected);
+  const day = calendar.days[9]!;
+  expect(approvalLabel(day)).toBe(expected);
+  expect(describeCalendarDay(day, '2026-06-15')).toContain(expected);
 });
 
 test.each([
@@ -164,5 +166,5 @@ test('a day of leave is named as one, unless he has worked on it', () => {
     return describeCalendarDay(days[9]!, '2026-06-15');
   };
   expect(describe([])).toMatch(/10 iunie.*Concediu · CO$/);
-  expect(describe([row({})])).toContain('Aprobate pentru plată. 0 min');
+  expect(describe([row({})])).toContain('Încă neaprobate. 0 min');
 });

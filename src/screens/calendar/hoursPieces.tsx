@@ -8,6 +8,9 @@ import { useMobileCopy } from '@/i18n';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 
+/** What "10h 36m" takes on one line. */
+const NARROWEST_READOUT = 100;
+
 /** Whether the font is so large for this screen that nothing fits side by side. */
 export function useIsStacked(): boolean {
   const { width, fontScale } = useWindowDimensions();
@@ -28,12 +31,13 @@ interface HoursReadoutProps {
 
 export function HoursReadout({ icon, label, spokenLabel = label, hours, isPrimary = false }: HoursReadoutProps) {
   const figure = formatKnownHours(hours);
+  const minWidth = NARROWEST_READOUT * useWindowDimensions().fontScale;
   return (
     <View
       accessible
       accessibilityLabel={`${spokenLabel}: ${figure}`}
       role="group"
-      style={[look.card, styles.readout, !useIsStacked() && layout.grow]}
+      style={[look.card, styles.readout, !useIsStacked() && [layout.grow, { minWidth }]]}
     >
       <Icon name={icon} size={20} color={isPrimary ? GN_ACCENTS.lime : INK_SURFACES.textMuted} />
       <View>
@@ -78,7 +82,7 @@ export function HoursHelp() {
 
 const styles = StyleSheet.create({
   readouts: { gap: 8 },
-  sideBySide: { flexDirection: 'row' },
+  sideBySide: { flexDirection: 'row', flexWrap: 'wrap' },
   readout: { gap: 8, padding: 12, borderRadius: 20 },
   primary: { fontSize: 24, lineHeight: 26 },
   help: { gap: 6, paddingHorizontal: 4 },

@@ -41,7 +41,7 @@ export function RhythmInkCard(props: RhythmInkCardProps) {
       onPress={onPress}
       testID="rhythm-card"
     >
-      <View style={[line, styles.spread]}>
+      <View style={[line, styles.spread, styles.wrapping]}>
         <FontScaleText style={[look.largeFigure, styles.total]}>{weekTotalLabel}</FontScaleText>
         <View style={styles.period}>
           <FontScaleText style={look.kicker}>{copy(isPartial ? 'ORE CUNOSCUTE' : 'SĂPTĂMÂNA ASTA')}</FontScaleText>
@@ -107,6 +107,7 @@ function WeekBar({ hours, maxHours, isToday, index, reducedMotion }: WeekBarProp
 const styles = StyleSheet.create({
   stacked: { alignItems: 'flex-start', gap: 8 },
   spread: { justifyContent: 'space-between' },
+  wrapping: { flexWrap: 'wrap', rowGap: 4 },
   total: { fontSize: 28, lineHeight: 34 },
   period: { flexDirection: 'row', alignItems: 'center', gap: 2 },
   week: { flexDirection: 'row', gap: 12 },
