@@ -8,10 +8,11 @@ import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
 import { ScrollingPage } from '@/components/hours/ScrollingPage';
 import { type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
-import { CopyText } from '@/components/text';
+import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
-import { noonOfDay } from '@/utils/calendarMonth';
+import { monthOfDay, noonOfDay } from '@/utils/calendarMonth';
+import { formatMonth } from '@/utils/workerDate';
 import { ComparisonCard } from './ComparisonCard';
 import { EntryRow, PayrollDayRow } from './DayRows';
 import { EntryDetailSheet } from './EntryDetailSheet';
@@ -116,10 +117,17 @@ function Rows({ rows, todayKey, choose }: HoursHistory) {
   return (
     <View style={[look.card, look.list]}>
       {rows.map((row, place) => {
+        const month = monthOfDay(row.dateKey);
+        const isOfEarlierMonth = month < monthOfDay(rows[place - 1]?.dateKey ?? todayKey);
         const common = { dateKey: row.dateKey, todayKey, onPress: () => choose(row) };
         return (
           <Fragment key={row.key}>
             {place > 0 && <View style={look.rule} />}
+            {isOfEarlierMonth && (
+              <FontScaleText accessibilityRole="header" style={[look.kicker, look.listRow]}>
+                {formatMonth(month).toUpperCase()}
+              </FontScaleText>
+            )}
             {row.entry ? (
               <EntryRow {...common} entry={row.entry} />
             ) : (
