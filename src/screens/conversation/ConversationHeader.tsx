@@ -12,7 +12,8 @@ import { INK_SURFACES, TONES } from '@/theme/ink';
 import { connectionLine, readNoticeOf, subjectTitle, titleOf } from './conversationRules';
 import type { Conversation } from './useConversation';
 
-export function ConversationHeader({ view, isOffice, isLoading, isOffline, refresh, leave }: Conversation) {
+export function ConversationHeader({ view, isOffice, subjectName, ...conversation }: Conversation) {
+  const { isLoading, isOffline, refresh, leave } = conversation;
   const { copy } = useMobileCopy();
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
   const notice = readNoticeOf(view, isOffline);
@@ -64,7 +65,7 @@ export function ConversationHeader({ view, isOffice, isLoading, isOffline, refre
         </View>
       )}
       {!isOffice && view?.subject && (
-        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title)} />
+        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title ?? subjectName)} />
       )}
     </>
   );

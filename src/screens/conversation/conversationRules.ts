@@ -48,7 +48,7 @@ export function readAddress(params: Record<string, unknown>): ConversationAddres
   const isOffice = oneParam(params.view) === 'office';
   const subjectType = subjectTypeParam(params.subjectType);
   const [subjectId, projectId] = [oneParam(params.subjectId), oneParam(params.projectId)];
-  const title = isOffice ? oneParam(params.contextTitle)?.slice(0, MAX_CONTEXT_TITLE_CHARS) : undefined;
+  const title = oneParam(params.contextTitle)?.slice(0, MAX_CONTEXT_TITLE_CHARS);
   const request = dropUndefined<ConversationRequest>({
     view: isOffice ? 'office' : undefined,
     threadId: oneParam(params.threadId),

@@ -78,7 +78,8 @@ export function SubjectFacts({ snapshot }: Props) {
 export function WaysOn({ snapshot }: Props) {
   const { copy } = useMobileCopy();
   const { subjectType, subjectId, projectId } = snapshot.subject;
-  const about = dropUndefined({ subjectType, subjectId, projectId: projectId ?? undefined });
+  const contextTitle = fieldSubjectTitle(snapshot);
+  const about = dropUndefined({ subjectType, subjectId, projectId: projectId ?? undefined, contextTitle });
   return (
     <>
       {subjectType === 'material_request' && (

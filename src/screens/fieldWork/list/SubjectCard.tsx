@@ -54,12 +54,8 @@ export function SubjectCard({
         <FontScaleText numberOfLines={2} style={type.strong}>
           {title}
         </FontScaleText>
-        {meta && (
-          // The end of it says when and how urgent, which matters more than the end of the site's name.
-          <FontScaleText ellipsizeMode="middle" numberOfLines={1} style={[type.small, styles.meta]}>
-            {meta}
-          </FontScaleText>
-        )}
+        {/* Whole: its end says when and how urgent. */}
+        {meta && <FontScaleText style={[type.small, styles.meta]}>{meta}</FontScaleText>}
         <FontScaleText numberOfLines={2} style={type.small}>
           {summary}
         </FontScaleText>
