@@ -62,6 +62,9 @@ const notice = (title: string, trigger: NotificationRequest['trigger'], identifi
 export const portCases: Record<string, (ports: Ports, phone: Control) => Promise<void>> = {
   async 'the key-value store reads what it has sealed as it was, and seals what is written there later'({ keyValue }) {
     const long = `${'ș'.repeat(400_000)}.`;
+    const keyOfConversation = `%${'k'.repeat(230)}`;
+    await keyValue.setItem(keyOfConversation, long);
+    await keyValue.removeItem(keyOfConversation);
     await keyValue.setItem('sealed before', long);
     await keyValue.sealWhere((key) => key.startsWith('sealed'));
     expect(await keyValue.getItem('sealed before')).toBe(long);

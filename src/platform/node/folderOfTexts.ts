@@ -2,7 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomically } from './atomicWrite';
 
-const LONGEST_FILE_NAME = 200;
+/** Linux takes 255 bytes, and a text on its way has two endings. */
+const LONGEST_FILE_NAME = 235;
 
 /** One file a key. Keys beyond what a file name takes are not in use anywhere and are refused. */
 export class FolderOfTexts {
