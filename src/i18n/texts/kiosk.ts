@@ -77,6 +77,7 @@ export const kioskTexts = {
   'Eroare la salvarea pontajului. Reîncercați.': 'Attendance could not be saved. Try again.',
   'Eroare la salvarea sesiunii. Reîncercați.': 'The session could not be saved. Try again.',
   'Kiosk-ul nu are un proiect configurat': 'No worksite is set up for this kiosk',
+  'Telefonul nu are loc. Ștergeți ceva și reîncercați.': 'The phone has no room. Delete something and try again.',
   'Eroare la citirea cardului': 'The card could not be read',
   'Eroare la autentificare': 'Sign-in error',
 

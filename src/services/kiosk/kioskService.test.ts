@@ -292,7 +292,7 @@ test('nobody guesses a PIN whose tries are not counted: on a full phone, or with
   const kiosk = await setUp();
   phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'lockouts', effect: 'full' }]);
   for (const pin of ['1111', DAN.pin]) {
-    expect(await kiosk.authenticateWithPin('dan', pin)).toEqual({ success: false, error: KIOSK_ERRORS.authentication });
+    expect(await kiosk.authenticateWithPin('dan', pin)).toEqual({ success: false, error: KIOSK_ERRORS.noRoom });
   }
   phone.storage.setFaults([]);
   for (let tries = 0; tries < 5; tries += 1) await kiosk.authenticateWithPin('dan', '1111');

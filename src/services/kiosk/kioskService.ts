@@ -106,7 +106,7 @@ export class KioskService {
     if (!(await attempts.save())) {
       if (before) attempts.value.set(key, before);
       else attempts.value.delete(key);
-      return failure(KIOSK_ERRORS.authentication);
+      return failure(KIOSK_ERRORS.noRoom);
     }
     if (await matchesPin(record, pin)) {
       attempts.value.delete(key);
