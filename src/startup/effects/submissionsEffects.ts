@@ -4,13 +4,18 @@ import { isOnline } from '@/services/offlineSync/network';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { signInKey } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
+import { timers } from '@/utils/time';
 import type { StartupEffect } from './runner';
+
+/** A network that lets nothing through tells nobody when it does again. */
+const AGAIN_MS = 120_000;
 
 /** Disputes and leave reach the office without the worker opening their screens again. */
 export function createSubmissionSync(): StartupEffect {
   let isWanted = false;
   const drain = runOnceMoreWhenAsked(async () => {
-    if (isWanted) await drainPendingSubmissions();
+    // The queue may be out of reach for a moment.
+    if (isWanted) await drainPendingSubmissions().catch(() => undefined);
   });
   return {
     name: 'pending_submissions',
@@ -23,8 +28,10 @@ export function createSubmissionSync(): StartupEffect {
         network.subscribe((state) => isOnline(state) && void drain()),
         appState.subscribe((state) => state === 'active' && void drain()),
       ];
+      const again = timers.setInterval(drain, AGAIN_MS);
       return () => {
         isWanted = false;
+        timers.clearInterval(again);
         for (const stop of stops) stop();
       };
     },
