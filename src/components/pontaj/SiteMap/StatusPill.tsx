@@ -51,7 +51,13 @@ export function StatusPill({
         <Icon name={icon} size={20} color={accent} />
       </View>
       <View style={styles.texts}>
-        <FontScaleText maxFontSizeMultiplier={1.4} numberOfLines={3} style={[type.strong, styles.title]}>
+        {/* More lines would reach up to the accuracy. */}
+        <FontScaleText
+          ellipsizeMode="tail"
+          maxFontSizeMultiplier={1.4}
+          numberOfLines={3}
+          style={[type.strong, styles.title]}
+        >
           {title}
         </FontScaleText>
         {!!sublabel && (

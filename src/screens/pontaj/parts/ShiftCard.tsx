@@ -36,7 +36,8 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
     >
       <InkGlow color={GN_ACCENTS.lime} cx={0.1} intensity={0.1} />
       <View style={layout.row}>
-        <FontScaleText numberOfLines={2} style={[type.kicker, styles.heading, layout.grow]}>
+        {/* Over the map stands the whole name. More lines of it would push the button off the screen. */}
+        <FontScaleText ellipsizeMode="tail" numberOfLines={2} style={[type.kicker, styles.heading, layout.grow]}>
           {[title, site?.toUpperCase()].filter(Boolean).join(' · ')}
         </FontScaleText>
         <ModeChip dot={dot} mode={screen.mode} standIn={dot} />
