@@ -74,9 +74,9 @@ function watchLedger(reload: () => void): () => void {
         status.criticalPendingCount,
         status.offlineV2NeedsReviewCount,
         status.offlineV2DeadLetterCount,
-        status.takenFromCore,
       ]),
     ),
+    offlineSyncService.takenFromCore.add(onChange),
     appState.subscribe((state) => {
       if (state === 'active') onChange();
     }),

@@ -24,6 +24,7 @@ import { onSessionOwnerChange } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { either } from '@/utils/either';
+import { Listeners } from '@/utils/listeners';
 import type { TimerHandle, Wait } from '@/utils/time';
 import * as autoSync from './autoSync';
 import * as checkpoint from './checkpoint';
@@ -117,6 +118,8 @@ type Operation<Args extends unknown[], Answer> = (engine: OfflineSyncService, ..
 export class OfflineSyncService {
   status = status.createInitialStatus();
   readonly listeners = new Set<status.SyncStatusListener>();
+  /** Tells that the ledger has taken a row over from the native core: as much waits to be sent as before. */
+  readonly takenFromCore = new Listeners();
   networkUnsubscribe: (() => void) | null = null;
   syncInterval: TimerHandle | null = null;
   sampleReconcileInterval: TimerHandle | null = null;

@@ -54,8 +54,6 @@ export interface SyncStatus {
   offlineV2NeedsReviewCount: number;
   /** Attendance that the server takes only from a newer version. */
   waitingForUpdateCount: number;
-  /** Rows of the native core that the ledger has taken over since the start, which changes no other count here. */
-  takenFromCore: number;
   offlineCapacityBudget: OfflineCapacityBudget;
 }
 
@@ -105,7 +103,6 @@ export function createInitialStatus(): SyncStatus {
     offlineV2DeadLetterCount: 0,
     offlineV2NeedsReviewCount: 0,
     waitingForUpdateCount: 0,
-    takenFromCore: 0,
     offlineCapacityBudget: createEmptyCapacityBudget(),
   };
 }

@@ -87,7 +87,7 @@ export async function materializeNativeAttendanceOutboxRow(
   const work: RowToCommit = { engine, store, row, payload, identity, options, lostVisitByKiosk: null };
   if (identity.action !== 'checkin') work.lostVisitByKiosk = await takeBackLostVisit(work);
   const result = await COMMITS[identity.action](work);
-  if (result.pushed) engine.status.takenFromCore += 1;
+  if (result.pushed) engine.takenFromCore.tell();
   return result;
 }
 
