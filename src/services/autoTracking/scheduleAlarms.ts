@@ -68,7 +68,7 @@ const reconcile = runOnceMoreWhenAsked(async () => {
     ({ identifier }) => identifier.startsWith(ID_PREFIX),
     plan.map(({ id, day, fireAt, title, body }) => ({
       identifier: id,
-      at: whenPhoneShows(fireAt),
+      trigger: { type: 'date', at: whenPhoneShows(fireAt) },
       content: { title, body, sound: false, data: noticeData('schedule_alarm', { day }) },
     })),
   );

@@ -1,18 +1,17 @@
 import { clock } from '#platform/clock';
 import type { NotificationRequest, NotificationService } from '#platform/notifications';
+import { buildStableSnapshotSignature } from '../stableSnapshotSignature';
 
-/** A notice that rings once, at its time. */
-export interface PlannedNotice extends Omit<NotificationRequest, 'trigger'> {
+/** A notice that rings at its time, or at the same one of each week. */
+export interface PlannedNotice extends NotificationRequest {
   identifier: string;
-  at: number;
 }
 
 type Scheduled = Awaited<ReturnType<NotificationService['scheduled']>>[number];
 
 const isAsPlanned = ({ identifier, content, trigger }: Scheduled, planned: PlannedNotice) =>
   identifier === planned.identifier &&
-  trigger.type === 'date' &&
-  trigger.at === planned.at &&
+  buildStableSnapshotSignature(trigger) === buildStableSnapshotSignature(planned.trigger) &&
   content.title === planned.content.title &&
   content.body === planned.content.body &&
   Object.entries(planned.content.data ?? {}).every(([name, value]) => content.data?.[name] === value);
@@ -38,11 +37,11 @@ export async function applyNoticePlan(
   const missing = plan.filter((planned) => !scheduled.some((one) => isAsPlanned(one, planned)));
   await tryAll(
     missing
-      .filter(({ at }) => at > clock.now())
-      .map(async ({ at, ...request }) => {
-        await service.post({ ...request, trigger: { type: 'date', at } });
+      .filter(({ trigger }) => trigger.type !== 'date' || trigger.at > clock.now())
+      .map(async (planned) => {
+        await service.post(planned);
         // Set ahead since it was planned before, the phone's clock has rung it too early.
-        await service.dismiss(request.identifier);
+        await service.dismiss(planned.identifier);
       }),
   );
 }

@@ -6,9 +6,8 @@ import { noticeData } from '@/services/notifications/post';
 import { holdAgainstFacts } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
-import { getNotifications, NOTIFICATION_CHANNELS } from '@/utils/notifications';
+import { applyNoticePlan, getNotifications, NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';
 import { officeTime, whenPhoneShows } from '@/utils/time';
 import {
   type AutomationSchedule,
@@ -22,7 +21,6 @@ import {
 } from './shifts';
 
 type Kind = 'checkin' | 'checkout';
-type Notice = Required<Pick<NotificationRequest, 'identifier'>> & NotificationRequest;
 
 const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
 const CHECK_OUT_TYPE = `${SHIFT_NOTICE_PREFIX}checkout`;
@@ -50,7 +48,7 @@ function noticeOf(
   { startTime, endTime, projectId }: ShiftTimes,
   suffix: string | number,
   trigger: NotificationRequest['trigger'],
-): Notice {
+): PlannedNotice {
   const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
   const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, projectId ? { projectId } : {});
   return {
@@ -61,7 +59,7 @@ function noticeOf(
   };
 }
 
-function weeklyNotices(schedule: AutomationSchedule, weekday: number): Notice[] {
+function weeklyNotices(schedule: AutomationSchedule, weekday: number): PlannedNotice[] {
   const shift = getScheduleForDay(schedule, weekday);
   if (!shift) return [];
   const weekly = (day: number, time: string) => {
@@ -75,7 +73,7 @@ function weeklyNotices(schedule: AutomationSchedule, weekday: number): Notice[] 
   ];
 }
 
-function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number): Notice[] {
+function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number): PlannedNotice[] {
   const { refreshAfter = Number.POSITIVE_INFINITY } = schedule.datedPlan ?? {};
   return (shiftsOfDay(schedule, dayKey, now) ?? []).flatMap((shift) => {
     const suffix = `${dayKey}_${shift.assignmentId}`;
@@ -90,9 +88,9 @@ function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number)
 }
 
 /** What asks the worker to open the application at the start and at the end of his shifts. */
-export function planNotices(schedule: AutomationSchedule, now: number): Notice[] {
+export function planNotices(schedule: AutomationSchedule, now: number): PlannedNotice[] {
   // A day whose times cannot be read leaves the others theirs.
-  const orNone = (plan: () => Notice[]) => attempt(plan) ?? [];
+  const orNone = (plan: () => PlannedNotice[]) => attempt(plan) ?? [];
   if (schedule.datedPlan === undefined) {
     return getWorkDays(schedule).flatMap((weekday) => orNone(() => weeklyNotices(schedule, weekday)));
   }
@@ -100,11 +98,6 @@ export function planNotices(schedule: AutomationSchedule, now: number): Notice[]
   return Array.from({ length: DAYS_AHEAD + 2 }, (_, index) => addDaysToKey(today, index - 1)).flatMap((dayKey) =>
     orNone(() => datedNotices(schedule, dayKey, now)),
   );
-}
-
-function signatureOf({ identifier, content, trigger }: Pick<Notice, 'identifier' | 'content' | 'trigger'>): string {
-  const { title, body, data } = content;
-  return buildStableSnapshotSignature([identifier, title, body, data, trigger]);
 }
 
 /** The reminders of a duty's end tell it to whoever is at work and is located, as long as his hours are published. */
@@ -117,23 +110,15 @@ function isEndTold(): boolean {
  * Leaves the phone with exactly these planned, as far as they are true: whoever is at work is not told that he should
  * begin, nor anybody else that he should end. Those that stand already are not touched.
  */
-export async function keepNotices(plan: () => Notice[]): Promise<void> {
+export async function keepNotices(plan: () => PlannedNotice[]): Promise<void> {
   const service = getNotifications();
   if (!service) return;
   await mobileLanguageReady;
   const isTrue = holdAgainstFacts();
-  const isWanted = async ({ content: { data } }: Notice) =>
+  const isWanted = async ({ content: { data } }: PlannedNotice) =>
     !(data?.type === CHECK_OUT_TYPE && isEndTold()) && isTrue(data ?? {});
   const planned = (await permissions.get('notifications')).status === 'granted' ? plan() : [];
-  const wanted: Notice[] = [];
+  const wanted: PlannedNotice[] = [];
   for (const notice of planned) if (await isWanted(notice)) wanted.push(notice);
-  const wantedSignatures = new Set(wanted.map(signatureOf));
-  const present = (await service.scheduled()).filter(({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX));
-  const presentSignatures = new Set(present.map(signatureOf));
-  for (const notice of present) {
-    if (!wantedSignatures.has(signatureOf(notice))) await service.cancel(notice.identifier);
-  }
-  for (const notice of wanted) {
-    if (!presentSignatures.has(signatureOf(notice))) await service.post(notice);
-  }
+  await applyNoticePlan(service, ({ identifier }) => identifier.startsWith(SHIFT_NOTICE_PREFIX), wanted);
 }

@@ -21,7 +21,9 @@ function rungTooEarly(stored: string | null): Reminder[] {
 
 /** The phone itself forgets what has rung and was tapped. */
 export async function rememberReminders(plan: readonly PlannedNotice[]): Promise<void> {
-  const planned = plan.map(({ at, content }) => ({ at, dueAt: content.data?.dueAt }));
+  const planned = plan.flatMap(({ trigger, content }) =>
+    trigger.type === 'date' ? [{ at: trigger.at, dueAt: content.data?.dueAt }] : [],
+  );
   await keyValue.update(KEY, (stored) =>
     planned.length > 0 ? JSON.stringify([...rungTooEarly(stored), ...planned]) : null,
   );

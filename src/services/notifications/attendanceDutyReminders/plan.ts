@@ -85,7 +85,7 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   const known = isWatched !== null && { isWatched };
   const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
-    at: whenPhoneShows(at),
+    trigger: { type: 'date', at: whenPhoneShows(at) },
     channelId: NOTIFICATION_CHANNELS.tracking,
     content: { title, body, sound: true, data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...known } },
   });

@@ -182,7 +182,8 @@ test.each([
 ])('who has finished because the phone asked him %s', async (_, earlyMs, isBackAtWork) => {
   await atWork();
   const data = { dueAt: CAME + HOUR + earlyMs };
-  await rememberReminders([{ identifier: 'end', at: CAME, content: { title: '', body: '', data } }]);
+  const trigger = { type: 'date', at: CAME } as const;
+  await rememberReminders([{ identifier: 'end', trigger, content: { title: '', body: '', data } }]);
   goTo(current.phone, SITE_A, CAME + HOUR);
   // What the core refuses was no end yet.
   current.phone.core.misbehave('submitManualFallback', { answers: { accepted: false, reason: 'busy' } });
