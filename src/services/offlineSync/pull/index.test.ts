@@ -42,11 +42,12 @@ beforeEach(async () => {
   await signIn(ION);
 });
 
-/** What was asked of the backend meanwhile. */
+/** What was asked of the backend meanwhile. The sign-in may still be asking for its consent, by a request of its own. */
 async function questionsOf(work: () => Promise<unknown>) {
   const before = backend().controls.readJournal().length;
   await work();
-  return backend().controls.readJournal().slice(before);
+  const asked = backend().controls.readJournal().slice(before);
+  return asked.filter(({ name }) => !name.startsWith('POST '));
 }
 
 const names = async () => (await offlineDb.getProjects(COMPANY)).map(({ id }) => id);
