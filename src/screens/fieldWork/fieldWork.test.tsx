@@ -401,7 +401,7 @@ test('what he had begun to write before his task was given to somebody else is t
   await act(async () => screen.unmount());
   const [task] = snapshots();
   agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
-    asked?.includeDeleted ? [{ ...task!, payload: {}, deletedAt: 5 }] : [],
+    asked?.includeDeleted ? [{ ...task!, payload: {}, deletedAt: clock.now() }] : [],
   );
   await showSignedIn(<TerenScreen />);
   fireEvent.press(await sees('Lipsește cimentul'));

@@ -10,7 +10,7 @@ import { workHoursWords } from './tasks/workHours';
 
 type FieldPaper = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'subject' | 'payload' | 'occurredAt'>;
 
-const TOLD_FOR_MS = 14 * 86_400_000;
+export const TOLD_FOR_MS = 14 * 86_400_000;
 const KINDS = {
   issue_report: 'Problemă',
   daily_log_create: 'Înregistrare în jurnal',

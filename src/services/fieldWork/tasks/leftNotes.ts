@@ -2,6 +2,8 @@ import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import { trimmedOrNull } from '@/utils/plainData';
+import { officeTime } from '@/utils/time';
+import { TOLD_FOR_MS } from '../stoppedPapers';
 
 export interface LeftNote {
   taskId: string;
@@ -13,7 +15,8 @@ export async function readLeftNotes(owner: SessionOwner): Promise<LeftNote[]> {
   if (!isCompleteOwner(owner)) return [];
   const { companyId, workerId } = owner;
   const tasks = await listMobileAgentRelease1FieldSubjects({ subjectType: 'task', includeDeleted: true });
-  const left = tasks.flatMap(({ subject, deletedAt }) => (deletedAt === null ? [] : subject.subjectId));
+  const toldSince = officeTime.now() - TOLD_FOR_MS;
+  const left = tasks.flatMap(({ subject, deletedAt }) => ((deletedAt ?? 0) > toldSince ? subject.subjectId : []));
   const notes = await Promise.all(
     left.map(async (taskId) => {
       const { value } = await enteredDrafts.load({ companyId, workerId, form: 'task_note', subject: taskId });
