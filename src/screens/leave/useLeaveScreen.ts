@@ -67,7 +67,7 @@ export function useLeaveScreen(showNotices: () => void) {
       lastRequestId.current = value.operationId;
       const item = await editor.queueRequest(value.operationId);
       showNotices();
-      // Not waited for: without a connection it may never end, and meanwhile the worker may make another request.
+      // Not waited for: meanwhile the worker may make another request.
       void sendAtOnce(item).then((isSent) => lastRequestId.current === item.id && setSent(isSent));
     }, 'Cererea nu a fost salvată. Verifică spațiul telefonului și încearcă din nou.');
   }
