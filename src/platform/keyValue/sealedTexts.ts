@@ -8,7 +8,7 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
   let isPrivate = (_key: string) => false;
   let isNoted = false;
 
-  /** What earlier workers have left in the lists that were read or written since the last sealing; null for nothing. */
+  /** What earlier workers have left in the lists that were read or written since those were sealed; null for nothing. */
   const left = new Map<string, LeftMembers | null>();
 
   const open = async (entry: string | null) => (entry === null ? null : openMembers(await openText(entry)));
@@ -99,8 +99,8 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
       return next;
     },
     async sealWhere(isNowPrivate) {
+      for (const key of left.keys()) if (isPrivate(key) || isNowPrivate(key)) left.delete(key);
       isPrivate = isNowPrivate;
-      left.clear();
       const failures: unknown[] = [];
       for (const key of await store.getAllKeys()) {
         if (isPrivate !== isNowPrivate) return;
