@@ -6,6 +6,7 @@ import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn } from '@/components/testing';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { phoneRow } from '@/services/hours/testing';
@@ -151,7 +152,7 @@ async function showTwoSuspectDays(): Promise<void> {
 }
 
 test('a day that he has complained of is not asked for again', async () => {
-  jest.spyOn(convex, 'mutation').mockResolvedValue({ success: true });
+  jest.spyOn(singleCalls, 'mutation').mockResolvedValue({ success: true });
   await showTwoSuspectDays();
   await press('marți, 9 iunie · reclamă orele');
   await press(/^Ore lipsă/);
