@@ -10,10 +10,30 @@ export function OneTabGroup({ children }: { children: ReactNode }) {
   const navigation = useNavigation();
   const [isSecond] = useState(() => (navigation.getState()?.routes ?? []).filter(isTabGroup).length > 1);
   useEffect(
-    () => (isSecond ? undefined : announceTabGroup({ routes: ROUTES, isOnTop: navigation.isFocused })),
+    () =>
+      isSecond
+        ? undefined
+        : announceTabGroup({
+            routes: ROUTES,
+            isOnTop: navigation.isFocused,
+            formOnTop: () => formOnTop(navigation.getState()),
+          }),
     [isSecond, navigation],
   );
   return isSecond ? <BackToFirstTabGroup /> : children;
+}
+
+/** The pages above the tabs on which a worker writes. */
+const FORMS = [
+  ...['teren-problema', 'teren-detaliu', 'verificare', 'utilaj-sef', 'cantitati'],
+  ...['materiale', 'concedii', 'conversatie', 'conversatii-echipe'],
+];
+
+function formOnTop(state: { routes: readonly { name: string; params?: object }[] } | undefined): string | null {
+  const { name = '', params = {} } = state?.routes.at(-1) ?? {};
+  if (!FORMS.includes(name)) return null;
+  const given = Object.entries(params).filter(([, value]) => typeof value === 'string') as [string, string][];
+  return `/${name}?${new URLSearchParams(given)}`;
 }
 
 const isTabGroup = ({ name }: { name: string }) => name === '(tabs)';

@@ -19,6 +19,7 @@ import { OneTabGroup } from './OneTabGroup';
 import { TabSwipe } from './TabSwipe';
 import { resolveBannerContentOffset, TopBannerOffsetContext } from './tabMetrics';
 import { UpgradeBanner } from './UpgradeBanner';
+import { useLeftForm } from './useLeftForm';
 import { useTabRedirects } from './useTabRedirects';
 import { useTabStateLog } from './useTabStateLog';
 import { WorkerTabBar } from './WorkerTabBar';
@@ -60,6 +61,7 @@ function WorkerTabs() {
 
   useMountedStage();
   useTabRedirects();
+  useLeftForm();
   useTabStateLog(sync);
   usePushRegistration();
   useEffect(() => {
