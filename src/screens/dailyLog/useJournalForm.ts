@@ -34,11 +34,12 @@ export function useJournalForm(screen: DailyLogState) {
   }, []);
 
   const start = () => editor.start(viewedId, journalToday()).catch(() => undefined);
-  const needsDay = isOpen && status === 'saved' && value?.date === null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a draft that was read after the form opened is begun once
+  const needsLocation = value?.projectId === null && viewedId !== null;
+  const isToBegin = isOpen && status === 'saved' && (value?.date === null || needsLocation);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was read after the form opened is taken up once
   useEffect(() => {
-    if (needsDay) void start();
-  }, [needsDay]);
+    if (isToBegin) void start();
+  }, [isToBegin]);
 
   const { open: asked } = useLocalSearchParams();
   // What was refused has been put back into the draft, below this screen's hands.
