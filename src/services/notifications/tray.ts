@@ -46,7 +46,7 @@ function lookUpFacts(): Facts {
       // What the office has pushed may not be in the feed yet.
       return !(await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
     },
-    isCheckOutKept,
+    isCheckOutKept: (recordId) => isCheckOutKept(recordId),
     isAttendanceWaiting: () => offlineSyncService.getStatus().criticalPendingCount > 0,
     isStorageFailing: () => offlineDb.readOnlyMode,
     sessionExpiresAt: () => useAuthStore.getState().sessionExpiresAt,
