@@ -2,6 +2,7 @@ import { router } from 'expo-router';
 import { useMemo, useRef, useState } from 'react';
 import { SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
+import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
@@ -17,8 +18,11 @@ import type { CalendarAction, Connection } from './calendarRules';
 export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const now = useMinuteClock();
   const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
+  const server = useMobileSessionBootstrap();
   const official = useOfficialAttendanceMirror();
-  const copiedEntries = feed.loading || feed.error ? official.rows : undefined;
+  const { account, isRemembered } = useOfficeAccount(server, official);
+  const knownEntries = isRemembered ? account?.myTimeEntries : official.rows;
+  const copiedEntries = feed.loading || feed.error ? knownEntries : undefined;
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
   const { entries: serverEntries, payroll: payrollDays, complete: serverComplete } = feed;
@@ -54,7 +58,6 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
     load_more: feed.loadMore,
   };
 
-  const { myProjects: projects } = useMobileSessionBootstrap();
   const [chosen, setChosen] = useState<{ dayKey: string; isDisputed: boolean } | null>(null);
   return {
     now,
@@ -64,7 +67,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
     history,
     connection,
     /** A dispute of a missing visit or a wrong site has to name one. */
-    projects,
+    projects: server.myProjects,
     resendMessage: resend.message,
     act: (action: CalendarAction) => void actions[action](),
     chosenDay: calendar.days.find(({ dayKey }) => dayKey === chosen?.dayKey) ?? null,

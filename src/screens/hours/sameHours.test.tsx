@@ -101,32 +101,42 @@ function openScreens() {
   }));
 }
 
-test('without a network every screen tells the hours that are left after the office has deducted a break', async () => {
-  const day = serverEntry(TODAY, 7, 9, { operationalState: 'closed' });
-  const answer = {
-    status: 'ok',
-    generatedAt: AT_SIX - HOUR,
-    dashboardStats: { todayHours: 9, weekHours: 9, weekDailyHours: [{ date: TODAY, hours: 9 }] },
-    recentEntries: { rows: [day] },
-    payroll: { days: [{ dayKey: TODAY, workedMinutes: 540 }] },
-  } as unknown as MobileSessionBootstrap;
-  await keepHomeDashboard(answer, captureSession());
-  await copyOfficialEntries([{ ...day, breakMinutes: 30, hoursWorked: 8.5 }]);
-  ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 9)], nextCursor: null });
+test.each([
+  ['copied the entries since', -HOUR, 9, 8.5],
+  ['heard of it since with its last answer, which lists only the newest', HOUR, 8.5, 9],
+])(
+  'without a network every screen tells the hours that are left after the office has deducted a break, where the phone has %s',
+  async (_, answeredAfterMs, answered, copied) => {
+    const day = serverEntry(TODAY, 7, 9);
+    const earlier = Array.from({ length: 20 }, (_, back) => serverEntry(addDaysToKey(TODAY, -1 - back), 7, 8));
+    const today = (hours: number) => ({ ...day, hoursWorked: hours, breakMinutes: (9 - hours) * 60 });
+    const answer = {
+      status: 'ok',
+      generatedAt: AT_SIX + answeredAfterMs,
+      dashboardStats: { todayHours: answered, weekDailyHours: [{ date: TODAY, hours: answered }] },
+      recentEntries: { rows: [today(answered), ...earlier] },
+      payroll: { days: [{ dayKey: TODAY, workedMinutes: answered * 60 }] },
+    } as unknown as MobileSessionBootstrap;
+    await copyOfficialEntries([today(copied), ...earlier]);
+    await keepHomeDashboard(answer, captureSession());
+    ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 9)], nextCursor: null });
 
-  const { result, unmount } = openScreens();
-  const told = () => {
-    const { home, hours, calendar } = result.current;
-    return {
-      home: home.hero.value,
-      week: home.weekStats.totalHours,
-      hours: hours.rows.map(({ entry }) => entry && workedHours(entry)),
-      calendar: calendar.calendar.days.find(({ dayKey }) => dayKey === TODAY)?.countedHours,
+    const { result, unmount } = openScreens();
+    const told = () => {
+      const { home, hours, calendar } = result.current;
+      return {
+        home: home.hero.value,
+        week: home.weekStats.totalHours,
+        hours: hours.rows.map(({ entry }) => entry && workedHours(entry)),
+        calendar: calendar.calendar.days.find(({ dayKey }) => dayKey === TODAY)?.countedHours,
+      };
     };
-  };
-  await waitFor(() => expect(told()).toEqual({ home: '8h 30m', week: 8.5, hours: [8.5], calendar: 8.5 }));
-  unmount();
-});
+    await waitFor(() =>
+      expect(told()).toEqual({ home: '8h 30m', week: 24.5, hours: [8.5, ...earlier.map(() => 8)], calendar: 8.5 }),
+    );
+    unmount();
+  },
+);
 
 test('who leaves the site twice a day reads whole hours of today and this week, though the phone has more visits', async () => {
   answer = { status: 'ok', generatedAt: now, dashboardStats: {}, recentEntries: { rows: [] } };

@@ -13,7 +13,7 @@ import { officeTime } from '@/utils/time';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { deriveWeekStats, payrollDaysToServerDailyHours, type WeekStats } from '@/utils/workerWeekStats';
 import { withoutShadowed } from './entryStatus';
-import { mergeLocalEntries } from './timeEntryDisplay';
+import { mergeLocalEntries, timeOfEntry } from './timeEntryDisplay';
 
 /** So many visits home needs of the latest. */
 export const HOME_ENTRY_LIMIT = 14;
@@ -92,15 +92,24 @@ export function signatureOfDashboard({ savedAt, ...content }: HomeDashboardSnaps
   return JSON.stringify([toRomaniaDateKey(savedAt), content]);
 }
 
-/** Where the phone has copied the official entries since then, the answer's own entries and totals are outdated. */
+/**
+ * Where the phone has copied the official entries since then, the answer's own entries and totals are outdated. A later
+ * answer lists only the newest visits: those before them are the copy's.
+ */
 export function withCopiedEntries(
   answer: OfficeAccount | null,
   { rows, verifiedAt }: { rows: readonly object[]; verifiedAt: number },
 ): OfficeAccount | null {
-  if (verifiedAt <= (answer?.savedAt ?? 0)) return answer;
+  const copied = rows as ServerTimeEntry[];
+  if (answer && verifiedAt <= answer.savedAt) {
+    const toldSince = Math.min(...answer.myTimeEntries.map(timeOfEntry));
+    const earlier = copied.filter((entry) => timeOfEntry(entry) < toldSince);
+    return { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
+  }
+  if (verifiedAt === 0) return null;
   const { todayEntry = null, payroll = null, schedule = null, savedAt = verifiedAt } = answer ?? {};
   const month = payroll && { ...payroll, days: [] };
-  return { myStats: {}, myTimeEntries: rows as ServerTimeEntry[], payroll: month, todayEntry, schedule, savedAt };
+  return { myStats: {}, myTimeEntries: copied, payroll: month, todayEntry, schedule, savedAt };
 }
 
 /** An answer of an earlier day knows nothing of today. */

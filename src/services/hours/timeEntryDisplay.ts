@@ -126,10 +126,12 @@ export function markWhereLeft<Row extends VisitTimes & { projectId?: string | nu
   return server.map((row) => (hasLeft(row) ? { ...row, hasLeft: true } : row));
 }
 
-/** By the check-in, else the date; rows of the same time keep their order. */
+/** The check-in, else the date. */
+export const timeOfEntry = ({ checkIn, date }: { checkIn?: unknown; date?: unknown }) => Number(checkIn ?? date) || 0;
+
+/** Rows of the same time keep their order. */
 export function newestFirst<Row extends { checkIn?: unknown; date?: unknown }>(rows: Row[]): Row[] {
-  const timeOf = ({ checkIn, date }: Row) => Number(checkIn ?? date) || 0;
-  return rows.sort((one, other) => timeOf(other) - timeOf(one));
+  return rows.sort((one, other) => timeOfEntry(other) - timeOfEntry(one));
 }
 
 /**
