@@ -37,9 +37,9 @@ export function useHome() {
     workerId: owner.workerId,
     enabled: isFocused,
   });
-  const office = useOfficeAccount(server, officialDisplay);
+  const office = useHeldBehind(isFocused, useOfficeAccount(server, officialDisplay), 'account');
   const { account: dashboard, isRemembered } = office;
-  const history = useHeldBehind(isFocused, localHistory);
+  const history = useHeldBehind(isFocused, localHistory, 'displaySnapshot');
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { enabled: isFocused });
 
   const localRows = history.available ? history.rows : timeEntries;
@@ -81,8 +81,8 @@ export function useHome() {
 }
 
 /** Nothing is read behind another screen; but home is still seen while that one slides in, and must not go blank. */
-function useHeldBehind<History extends { displaySnapshot: unknown }>(isFocused: boolean, history: History): History {
-  const [held, setHeld] = useState(history);
-  if (isFocused && held.displaySnapshot !== history.displaySnapshot) setHeld(history);
-  return isFocused ? history : held;
+function useHeldBehind<View, Part extends keyof View>(isFocused: boolean, view: View, part: Part): View {
+  const [held, setHeld] = useState(view);
+  if (isFocused && held[part] !== view[part]) setHeld(view);
+  return isFocused ? view : held;
 }

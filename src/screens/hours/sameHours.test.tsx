@@ -1,4 +1,6 @@
 import { renderHook, waitFor } from '@testing-library/react-native';
+import { NavigationContext } from 'expo-router/react-navigation';
+import type { ContextType, PropsWithChildren } from 'react';
 import { clock } from '#platform/clock';
 import type { WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
@@ -58,7 +60,7 @@ const ledger = {
 beforeAll(sessionStoreStarted);
 afterAll(() => offlineV2SqliteClient.destroy());
 beforeEach(() => {
-  [now, answer] = [AT_SIX, undefined];
+  [now, answer, isInFront] = [AT_SIX, undefined, true];
   jest.spyOn(console, 'log').mockImplementation();
   jest.spyOn(clock, 'now').mockImplementation(() => now);
   jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
@@ -93,13 +95,20 @@ async function copyOfficialEntries(entries: ReturnType<typeof serverEntry>[]): P
   });
 }
 
-function openScreens() {
-  return renderHook(() => ({
-    home: useHome(),
-    hours: useHoursHistory(),
-    calendar: useCalendarMonth(monthOfDay(TODAY), NO_FEED),
-  }));
-}
+let isInFront: boolean;
+const navigation = { isFocused: () => isInFront, addListener: () => () => undefined };
+const InFront = ({ children }: PropsWithChildren) => (
+  <NavigationContext value={navigation as unknown as ContextType<typeof NavigationContext>}>
+    {children}
+  </NavigationContext>
+);
+
+const useScreens = () => ({
+  home: useHome(),
+  hours: useHoursHistory(),
+  calendar: useCalendarMonth(monthOfDay(TODAY), NO_FEED),
+});
+const openScreens = () => renderHook(useScreens, { wrapper: InFront });
 
 test.each([
   ['copied the entries since', -HOUR, 9, 8.5],
@@ -121,7 +130,7 @@ test.each([
     await keepHomeDashboard(answer, captureSession());
     ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 9)], nextCursor: null });
 
-    const { result, unmount } = openScreens();
+    const { result, rerender, unmount } = openScreens();
     const told = () => {
       const { home, hours, calendar } = result.current;
       return {
@@ -131,9 +140,12 @@ test.each([
         calendar: calendar.calendar.days.find(({ dayKey }) => dayKey === TODAY)?.countedHours,
       };
     };
-    await waitFor(() =>
-      expect(told()).toEqual({ home: '8h 30m', week: 24.5, hours: [8.5, ...earlier.map(() => 8)], calendar: 8.5 }),
-    );
+    const expected = { home: '8h 30m', week: 24.5, hours: [8.5, ...earlier.map(() => 8)], calendar: 8.5 };
+    await waitFor(() => expect(told()).toEqual(expected));
+    // They are still seen while another one slides in.
+    isInFront = false;
+    rerender({});
+    expect(told()).toEqual(expected);
     unmount();
   },
 );
