@@ -8,6 +8,7 @@ import {
   readHomeDashboard,
   signatureOfDashboard,
   todayOfDashboard,
+  withCopiedEntries,
 } from './homeDashboard';
 import { phoneRow, serverEntry } from './testing';
 
@@ -53,6 +54,16 @@ test('a night that still runs raises the day on which it began, and no other wee
     week({ today, dashboard: null, runningDayHours: 4, runningDayKey }).days.map((day) => day.hours);
   expect(hours(SATURDAY, FRIDAY)).toEqual([0, 0, 0, 0, 4, 0, 0]);
   expect(hours(MONDAY, '2026-06-14')).toEqual([0, 0, 0, 0, 0, 0, 0]);
+});
+
+test('a day that payroll knows without a visit stays in the week when a later copy has changed the visits', () => {
+  const days = ['2026-06-10', '2026-06-11', FRIDAY].map((dayKey) => ({ dayKey, workedMinutes: 240 }));
+  const answer = { ...dashboard, myTimeEntries: [morning, serverEntry('2026-06-11', 7, 4)], payroll: { days } };
+  const rows = [{ ...morning, breakMinutes: 30, hoursWorked: 3.5 }];
+  const copied = withCopiedEntries(answer, { rows, verifiedAt: answer.savedAt + 1 });
+  expect(week({ dashboard: copied, isRemembered: true }).days.map(({ hours }) => hours)).toEqual([
+    0, 0, 4, 0, 3.5, 0, 0,
+  ]);
 });
 
 test('a week of which the server has not told just now is only what is known', () => {

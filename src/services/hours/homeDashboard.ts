@@ -107,8 +107,9 @@ export function withCopiedEntries(
     return { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
   }
   if (verifiedAt === 0) return null;
-  const { todayEntry = null, payroll = null, schedule = null, savedAt = verifiedAt } = answer ?? {};
-  const month = payroll && { ...payroll, days: [] };
+  const { myTimeEntries = [], todayEntry = null, payroll = null, schedule = null, savedAt = verifiedAt } = answer ?? {};
+  const listed = new Set([...myTimeEntries, ...copied].map(({ date }) => toRomaniaDateKey(date)));
+  const month = payroll && { ...payroll, days: recordsOf(payroll.days).filter(({ dayKey }) => !listed.has(dayKey)) };
   return { myStats: {}, myTimeEntries: copied, payroll: month, todayEntry, schedule, savedAt };
 }
 
