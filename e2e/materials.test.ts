@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
@@ -17,14 +15,6 @@ const RECEIPTS = 'materialRequests:confirmReceiptForSession';
 const materials = () => phone.office.readMaterials();
 const stock = () => materials().stock.find(({ materialName }) => materialName === CEMENT)!.quantityMilli / 1000;
 const ofIon = <T extends { workerId: string }>(list: readonly T[]) => list.filter(({ workerId }) => workerId === ion);
-
-/** What the phone would still have after its end. */
-function keptTexts(): string {
-  const folder = join(phone.folder, 'phone', 'keyValue');
-  return readdirSync(folder)
-    .map((name) => readFileSync(join(folder, name), 'utf8'))
-    .join();
-}
 
 async function chooseCement(): Promise<void> {
   await field('Ce material?').fill('cim');
@@ -141,7 +131,7 @@ test('without a network nothing is lost or sent twice, and the next worker sees 
   await press('Gata');
   await press('Cerere nouă de materiale');
   await field('Ce material?').fill('Sfoară de zid');
-  await until(() => expect(keptTexts()).toContain('Sfoară de zid'));
+  await until(() => expect(phone.keptTexts()).toContain('Sfoară de zid'));
   await phone.kill();
 
   await openMaterials();

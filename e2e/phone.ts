@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
@@ -123,6 +124,14 @@ export class BrowserPhone {
     if (!isOpen) await this.control.application.kill();
     this.control.application.openLink(url);
     if (!isOpen) await this.open();
+  }
+
+  /** What the application has stored by now, and would still have after its end. */
+  keptTexts(): string {
+    const folder = join(this.folder, 'phone', 'keyValue');
+    return readdirSync(folder)
+      .map((name) => readFileSync(join(folder, name), 'utf8'))
+      .join();
   }
 
   allowEverything(...more: PermissionName[]): void {
