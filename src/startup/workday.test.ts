@@ -43,5 +43,9 @@ test.each([
   await press();
   await pass(120);
   expect(heard()).toEqual([...told, '19:00 Mâine lucrezi']);
-  expect(pocket.phone.notifications.state().shown).toHaveLength(1);
+  const { shown, scheduled } = pocket.phone.notifications.state();
+  expect(shown).toHaveLength(1);
+  // Whoever has left is awaited again.
+  const isAwaited = scheduled.some(({ content }) => content.title === 'Programul a început');
+  expect(isAwaited).toBe(attendanceMode === 'scheduled_auto');
 });
