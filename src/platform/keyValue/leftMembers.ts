@@ -2,8 +2,14 @@ import { isSealed, openText } from '../seal';
 import { PART_OF_LIST } from './listLayout';
 
 /** Stands in a list for members that lie sealed there. Within a JSON text its quotes would be marked. */
-const PIECE = /\{"left":"(sealed: [0-9a-f]+)"\}/g;
+const PIECE = /\{"left":"(sealed: [0-9a-f]{56,})"\}/g;
 const BEGINNING = '{"left":"sealed: ';
+
+/** What nobody can ever open must not make the rest of the list unreadable. */
+async function openPiece(sealed: string): Promise<string> {
+  const members = await openText(sealed);
+  return isSealed(members) ? 'null' : members;
+}
 
 export const hasLeft = (entry: string | null): entry is string =>
   entry?.includes(BEGINNING) === true || isSealed(entry);
@@ -11,7 +17,7 @@ export const hasLeft = (entry: string | null): entry is string =>
 /** The whole text, with what lies sealed in it. */
 export async function openMembers(text: string): Promise<string> {
   if (!text.includes(BEGINNING)) return text;
-  const opened = await Promise.all([...text.matchAll(PIECE)].map(([, sealed]) => openText(sealed!)));
+  const opened = await Promise.all([...text.matchAll(PIECE)].map(([, sealed]) => openPiece(sealed!)));
   return text.replace(PIECE, () => opened.shift()!);
 }
 
@@ -40,7 +46,7 @@ export class LeftMembers {
       return left;
     }
     for (const [place, [piece, sealed]] of [...entry.matchAll(PIECE)].entries()) {
-      const members = membersOf(`[${await openText(sealed!)}]`);
+      const members = membersOf(`[${await openPiece(sealed!)}]`);
       for (const member of members) left.places.set(member, place);
       left.pieces.set(members.join(), piece);
     }

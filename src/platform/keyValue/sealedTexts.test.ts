@@ -1,9 +1,10 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { phone } from '@simulator/testing/phone';
 import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
+import { recordsOf } from '@/utils/plainData';
 import { newTemporaryPhoneFolder, phonePath } from '../node/phoneFolder';
 import { createKeyValueStore } from './keyValue.node';
 
@@ -60,13 +61,16 @@ test('what earlier workers have left in a list stays sealed when the next one wr
     const texts = lying(folder).join();
     return ['ana', 'bogdan', 'carmen'].filter((worker) => texts.includes(`"worker":"${worker}"`));
   };
-  const handOver = async () => {
+  const handOver = async (members: string[]) => {
+    // Something is still being written while he signs out.
+    const lastWrite = store.setList('journal', members);
     await store.sealWhere(() => true);
+    await lastWrite;
     await store.sealWhere(() => false);
   };
   const [ana, bogdan, carmen] = [of('ana', 150), of('bogdan', 3), of('carmen', 1)];
   expect(await write(ana)).toEqual(['ana']);
-  await handOver();
+  await handOver(ana);
   expect(await write([...ana, bogdan[0]!])).toEqual(['bogdan']);
   const before = lying(folder);
   await write([...ana, ...bogdan]);
@@ -76,8 +80,17 @@ test('what earlier workers have left in a list stays sealed when the next one wr
   store = startProcess();
   expect(await write([...ana.slice(9), ...bogdan])).toEqual(['bogdan']);
   expect(await write([...bogdan, ...ana.slice(0, 20)])).toEqual(['bogdan']);
-  await handOver();
+  await handOver([...ana.slice(0, 20), ...bogdan]);
   expect(await write([...bogdan, ...ana.slice(0, 20), ...carmen])).toEqual(['carmen']);
+
+  // One that can never be opened again takes nothing else along.
+  store = startProcess();
+  const [name] = readdirSync(folder).filter((file) => readFileSync(join(folder, file), 'utf8').includes('"left"'));
+  const text = readFileSync(join(folder, name!), 'utf8');
+  writeFileSync(join(folder, name!), text.replace(/(sealed: [0-9a-f]{60})..../, '$10000'));
+  const read = recordsOf(JSON.parse((await store.getItem('journal'))!)).map(({ worker }) => worker);
+  expect(read).toEqual(expect.arrayContaining(['carmen']));
+  expect(read.length).toBeLessThan(24);
 });
 
 test('a process killed at any write of the sealing leaves every text whole, and in the end none in the clear', async () => {

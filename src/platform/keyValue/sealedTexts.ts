@@ -34,6 +34,11 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
   };
 
   const removeItem = (key: string) => call(key, () => store.removeItem(key));
+  /** With what is only being made ready: a sealing would miss it. */
+  const getAllKeys = async () => {
+    await Promise.allSettled(sealing);
+    return store.getAllKeys();
+  };
 
   const sealStored = async (key: string) => {
     // A first look holds up nobody, should the store not answer.
@@ -80,10 +85,7 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
     },
     setItem,
     setList,
-    async getAllKeys() {
-      await Promise.allSettled(sealing);
-      return store.getAllKeys();
-    },
+    getAllKeys,
     removeItem,
     multiRemove: (keys) => removeAll(keys, store.multiRemove, removeItem),
     async update(key, change) {
@@ -102,7 +104,7 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
       for (const key of left.keys()) if (isPrivate(key) || isNowPrivate(key)) left.delete(key);
       isPrivate = isNowPrivate;
       const failures: unknown[] = [];
-      for (const key of await store.getAllKeys()) {
+      for (const key of await getAllKeys()) {
         if (isPrivate !== isNowPrivate) return;
         if (key === HAS_SEALED || !isPrivate(key)) continue;
         // One that can never be read must not leave all others open.
