@@ -124,7 +124,7 @@ test.each([
       generatedAt: AT_SIX + answeredAfterMs,
       dashboardStats: { todayHours: answered, weekDailyHours: [{ date: TODAY, hours: answered }] },
       recentEntries: { rows: [today(answered), ...earlier] },
-      payroll: { days: [{ dayKey: TODAY, workedMinutes: answered * 60 }] },
+      payroll: { month: { payableMinutes: 6000 }, days: [{ dayKey: TODAY, workedMinutes: answered * 60 }] },
     } as unknown as MobileSessionBootstrap;
     await copyOfficialEntries([today(copied), ...earlier]);
     await keepHomeDashboard(answer, captureSession());
@@ -138,9 +138,13 @@ test.each([
         week: home.weekStats.totalHours,
         hours: hours.rows.map(({ entry }) => entry && workedHours(entry)),
         calendar: calendar.calendar.days.find(({ dayKey }) => dayKey === TODAY)?.countedHours,
+        approved: [home, hours].map(({ pay }) => pay?.payableHours),
       };
     };
-    const expected = { home: '8h 30m', week: 24.5, hours: [8.5, ...earlier.map(() => 8)], calendar: 8.5 };
+    const expected = {
+      ...{ home: '8h 30m', week: 24.5, hours: [8.5, ...earlier.map(() => 8)], calendar: 8.5 },
+      approved: [100, 100],
+    };
     await waitFor(() => expect(told()).toEqual(expected));
     // They are still seen while another one slides in.
     isInFront = false;

@@ -23,9 +23,9 @@ export function useHoursHistory() {
     ticks: false,
   });
 
-  const serverEntries = office.account?.myTimeEntries ?? NONE;
+  const { myTimeEntries: serverEntries = NONE, payroll } = office.account ?? {};
   const localRows = localHistory.available ? localHistory.rows : timeEntries;
-  const payrollDays = server.payroll?.days;
+  const payrollDays = payroll?.days;
   const visit = JSON.stringify(activeSession);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the session is a new record at every drawing
   const rows = useMemo(
@@ -40,7 +40,7 @@ export function useHoursHistory() {
     localHistory,
     serverEntries,
     projects: server.myProjects,
-    pay: useMonthPay(server.payroll),
+    pay: useMonthPay(payroll),
     isLoading: server.isLoading || localHistory.isLoading,
     lacksServer: server.isLoading,
     isOnline: usePhoneIsOnline() && !server.error,
