@@ -29,7 +29,7 @@ export function useMaterialsScreen() {
   /** Brings what waits to the server. It waits for a connection, so nothing waits for it. */
   const exchange = useCallback(async (): Promise<void> => {
     await handleMobileAgentRelease1Wake()
-      .then(drainPendingSubmissions)
+      .then(() => drainPendingSubmissions())
       .catch(() => undefined);
     await reload();
   }, [reload]);

@@ -3,8 +3,11 @@ import { handToMobileAgent } from './oldMaterialRequests';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { maySendSubmission, sendToOffice } from './sending';
 
-/** Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. */
-export async function drainPendingSubmissions(): Promise<void> {
+/**
+ * Sends what waits of the signed-in worker. Rejects only when the queue cannot be read. Forced, it takes also quantities
+ * that have just failed: on a weak network their photos begin anew each time.
+ */
+export async function drainPendingSubmissions({ force = true } = {}): Promise<void> {
   try {
     await pendingSubmissionsService.drain('material_request', handToMobileAgent, maySendSubmission);
     for (const type of ['dispute', 'leave_request', 'leave_withdrawal'] as const) {
@@ -12,6 +15,6 @@ export async function drainPendingSubmissions(): Promise<void> {
     }
   } finally {
     // Only a site chief has any. They wait in a store of their own: neither queue's failure is the other's.
-    await drainWorksiteQuantities({ force: true }).catch(() => undefined);
+    await drainWorksiteQuantities({ force }).catch(() => undefined);
   }
 }

@@ -110,6 +110,16 @@ test('quantities leave also when what else waits for the office cannot be read',
   expect(arrived()).toEqual(['01.01']);
 });
 
+test('one that has just failed is not sent again with the rest before its own time', async () => {
+  await save('01.01');
+  meets({ do: 'fail', message: 'Server Error' });
+  await force();
+  await drainPendingSubmissions({ force: false });
+  expect([await statesOf(), arrived()]).toEqual([['pending 1'], []]);
+  await drainPendingSubmissions();
+  expect(arrived()).toEqual(['01.01']);
+});
+
 test('whoever takes the phone in the middle of a pass sends nothing of the chief before him', async () => {
   await save('01.01', { photoUris: [await photo('one.jpg'), await photo('two.png')] });
   const uploaded = jest.spyOn(worksiteQuantitiesStore, 'setPhotoUploaded').mockImplementationOnce(async (...args) => {

@@ -14,8 +14,7 @@ const AGAIN_MS = 120_000;
 export function createSubmissionSync(): StartupEffect {
   let isWanted = false;
   const drain = runOnceMoreWhenAsked(async () => {
-    // The queue may be out of reach for a moment.
-    if (isWanted) await drainPendingSubmissions().catch(() => undefined);
+    if (isWanted) await drainPendingSubmissions();
   });
   return {
     name: 'pending_submissions',
@@ -28,7 +27,10 @@ export function createSubmissionSync(): StartupEffect {
         network.subscribe((state) => isOnline(state) && void drain()),
         appState.subscribe((state) => state === 'active' && void drain()),
       ];
-      const again = timers.setInterval(drain, AGAIN_MS);
+      const again = timers.setInterval(
+        () => void drainPendingSubmissions({ force: false }).catch(() => undefined),
+        AGAIN_MS,
+      );
       return () => {
         isWanted = false;
         timers.clearInterval(again);
