@@ -1,7 +1,8 @@
 import { crypto } from '#platform/crypto';
 import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { convex } from '@/services/foundation/convex';
-import { attendanceRecoveryService, boundedRecoveryCall, readRecoveryAssignmentQuery } from '@/services/recovery';
+import { sendNow } from '@/services/foundation/singleCall';
+import { attendanceRecoveryService, readRecoveryAssignmentQuery } from '@/services/recovery';
 import { createAttendanceRestoreClient } from '@/services/recovery/restoreClient';
 import { restoreActivationKey } from '../activation/activationRecord';
 import { openLiveLedger } from '../liveLedger';
@@ -23,6 +24,6 @@ export const attendanceRestoreService = createAttendanceRestoreClient({
     (await readSchemaMeta(await openLiveLedger(), restoreActivationKey({ restoreId }))) !== null,
   remote: {
     query: (name, args) => readRecoveryAssignmentQuery(convex.watchQuery(nameOf(name), args)),
-    mutation: (name, args) => boundedRecoveryCall(convex.mutation(nameOf(name), args)),
+    mutation: (name, args) => sendNow(nameOf(name), 'mutation', (send) => send(args)),
   },
 });
