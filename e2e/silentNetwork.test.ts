@@ -2,12 +2,13 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { functions } from '@simulator/backend/functions';
 import { createRequest } from '@simulator/backend/rules/materials/requests';
+import { signInLink } from '@simulator/start';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { company: companyId, workers, sites, machines } = DEMONSTRATION;
-const { ion, vasile } = workers;
+const { ion, mihai, vasile } = workers;
 const phone = phoneInBrowser();
 const { press, field, openPath: open } = phone;
 
@@ -24,13 +25,62 @@ interface Button {
   again?: string | RegExp;
   /** Read out for what is under way a while longer. */
   arrives?: string;
+  /** Of what the phone keeps from the press on, and sends by itself. */
+  isAtOffice?(): boolean;
 }
 
+const EARLIER = 'Am venit mai devreme la turnare.';
 const NOT_COUNTED = 'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.';
 const PHOTO_NOT_SENT = 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.';
 
+const taskOf = (name: string) => phone.office.listTasks({ workerId: ion }).find(({ title }) => title.startsWith(name));
+const hasLeave = (status: string) => phone.office.listLeave({ workerId: ion }).some((one) => one.status === status);
+
 /** By the function that it calls, as it stands in the code. */
 const BUTTONS: Record<string, Button> = {
+  'absences:createForWorkerSession': {
+    of: ion,
+    path: '/concedii',
+    async fillIn() {
+      await press(/^Prima zi/);
+      await press(/^10 \S+ \d{4}$/);
+      await press(/^Ultima zi/);
+      await press(/^11 \S+ \d{4}$/);
+    },
+    button: 'Trimite cererea',
+    says: 'O cerere pe telefon',
+    isAtOffice: () => hasLeave('pending'),
+  },
+  'absences:withdrawForWorkerSession': {
+    of: ion,
+    path: '/concedii',
+    fillIn: () => press('Retrage cererea'),
+    button: 'Confirmă retragerea',
+    says: 'Retragere în așteptare',
+    isAtOffice: () => hasLeave('withdrawn'),
+  },
+  'disputes:createDisputeForSession': {
+    of: ion,
+    path: '/contestatii',
+    async fillIn() {
+      await press('Verifică o zi');
+      await phone.part('calendar-screen').getByRole('button', { name: 'Înregistrat pe telefon' }).first().click();
+      await press('Ceva nu e corect? Contestă ziua');
+      await press(/^Ore suplimentare\./);
+      await phone.page.getByLabel('Descrie problema').fill(EARLIER);
+    },
+    button: 'Trimite contestația',
+    says: 'Salvată pe telefon',
+    isAtOffice: () => phone.office.listDisputes({ workerId: ion }).some(({ message }) => message === EARLIER),
+  },
+  'tasks:startTaskForSession': {
+    of: ion,
+    path: `/projects?projectId=${sites.aviatiei}`,
+    fillIn: () => press(/^Tencuială/),
+    button: 'Începe lucrarea',
+    says: 'Pornire salvată pe telefon',
+    isAtOffice: () => taskOf('Tencuială')?.status === 'in_progress',
+  },
   'materialPhone:cancelMyRequestForSession': {
     of: ion,
     path: '/materiale',
@@ -98,6 +148,16 @@ const BUTTONS: Record<string, Button> = {
     again: 'Poza nu s-a trimis. Încearcă din nou',
     arrives: 'Poză trimisă',
   },
+  'consent:withdrawWorkerTrackingConsent': {
+    of: ion,
+    path: '/privacy',
+    fillIn: () => press('Retrage consimțământul'),
+    button: 'Retrage acordul',
+    says: 'Nu uiți să te pontezi',
+    isAtOffice: () =>
+      phone.simulator.backend.change((db) => db.first('consents', ({ workerId }) => workerId === ion))?.state ===
+      'withdrawn',
+  },
   'materialPhone:${decision}RequestForSession': {
     of: vasile,
     path: '/materiale',
@@ -110,6 +170,20 @@ const BUTTONS: Record<string, Button> = {
     fillIn: () => phone.button('Acceptă').first().click(),
     button: 'Acceptă lucrarea',
     says: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
+  },
+  'worksiteQuantitiesSession:recordQuantityForSession': {
+    of: vasile,
+    path: '/cantitati',
+    async fillIn() {
+      await press(/^01\.02 /);
+      await phone.page.getByLabel(/^Cantitatea în/).fill('3,21');
+    },
+    button: 'Salvează cantitatea',
+    says: /^Salvată pe telefon/,
+    isAtOffice: () =>
+      phone.office
+        .listSiteQuantities({ projectId: sites.aviatiei })
+        .some(({ quantityDeltaMilli }) => quantityDeltaMilli === 3210),
   },
   'equipmentSiteMachineSession:${MUTATIONS[door]}': {
     of: vasile,
@@ -125,15 +199,16 @@ const BUTTONS: Record<string, Button> = {
 };
 
 const NOT_PRESSED = [
-  // The phone keeps these from the press on, and sends them by itself.
-  /^worksiteQuantitiesSession:/,
-  /^tasks:(start|complete)TaskForSession$/,
+  // It takes ticks and hours: the test of the field work lets the server be silent.
+  /^tasks:completeTaskForSession$/,
   // It takes a drawn signature: the test of its page lets the server be silent.
   /^forms:signWorkerDocumentForSession$/,
   // Nobody waits to hear that something was noted as read.
   /:mark(Team)?ReadForSession$/,
-  // Follows on the first call for the same photo.
-  /^(tasks:attachCompletion|issues:(finalize|attach)IssuePhoto)/,
+  // Goes with what is kept, or follows on the first call for the same photo.
+  /^(worksiteQuantitiesSession:generatePhoto|tasks:attachCompletion|issues:(finalize|attach)IssuePhoto)/,
+  // Asks for the copy of another phone.
+  /^attendanceRecoveryRestores:/,
   // Only for workers without a session, whom this backend cannot sign in.
   /^materialRequests:createQuickRequest$/,
 ];
@@ -144,7 +219,7 @@ function changesInCode(): string[] {
   const texts = readdirSync(source, { recursive: true, encoding: 'utf8' })
     .filter((file) => /\.tsx?$/.test(file) && !file.includes('.test.'))
     .map((file) => readFileSync(join(source, file), 'utf8'))
-    .filter((text) => /\b(callNow|callOnce|decideOnce)\b/.test(text));
+    .filter((text) => /\b(callNow|callOnce|decideOnce|sendNow)\b/.test(text));
   const names = texts.flatMap((text) => [...text.matchAll(/['`]([a-zA-Z]+:[^'`\s]+)['`]/g)]);
   const isChange = (name: string) => functions[name]?.kind !== 'query' && !NOT_PRESSED.some((one) => one.test(name));
   return [...new Set(names.map(([, name]) => name!))].filter(isChange).sort();
@@ -173,7 +248,8 @@ describe('on a network that lets nothing through', () => {
       .readMaterials()
       .requests.find(({ workerId, status }) => workerId === ion && status === 'approved')!;
     office.decideMaterialRequest({ requestId: approved._id, status: 'delivered' });
-    office.createTask({ workerId: ion, projectId: sites.aviatiei, title: 'Zid la parter' });
+    for (const title of ['Zid la parter', 'Tencuială'])
+      office.createTask({ workerId: ion, projectId: sites.aviatiei, title });
     await phone.beginShift(ion);
     signedIn = ion;
   });
@@ -182,7 +258,7 @@ describe('on a network that lets nothing through', () => {
 
   test.each(Object.entries(BUTTONS))(
     '%s',
-    async (name, { of, path, fillIn, button, says, again = button, arrives }) => {
+    async (name, { of, path, fillIn, button, says, again = button, arrives, isAtOffice }) => {
       if (signedIn !== of) await phone.handTo(of);
       signedIn = of;
       await open(path);
@@ -190,15 +266,20 @@ describe('on a network that lets nothing through', () => {
       const inCode = new RegExp(`^${name.replace(/\$\{.*\}/, '\\w+')}$`);
       const asked = () =>
         phone.office.readJournal().filter((entry) => entry.kind === 'mutation' && inCode.test(entry.name));
+      // What is kept may ask something else before.
+      const [namespace] = name.split(':');
+      const lastAsked = () => phone.office.readJournal().findLast((entry) => entry.name.startsWith(`${namespace}:`));
 
       await phone.button(button).last().waitFor();
       phone.office.addFault({ target: '*', fault: { do: 'drop', lost: 'request' } });
+      const earlier = lastAsked()?.number;
       await press(button);
-      await until(() => expect(asked().length).toBeGreaterThan(0));
+      await until(() => expect(lastAsked()?.number).not.toBe(earlier));
       await phone.pass(25_000);
       await shown(says).waitFor();
 
       phone.office.liftFault();
+      if (isAtOffice) return phone.passUntil(() => expect(isAtOffice()).toBe(true));
       const before = asked().length;
       phone.office.disconnect();
       const isAskedAgain = () => phone.office.readJournal().at(-1)!.outcome === 'answered';
@@ -212,4 +293,29 @@ describe('on a network that lets nothing through', () => {
       if (arrives) await phone.page.getByLabel(arrives).waitFor();
     },
   );
+
+  test('whoever signs in, and agrees to be located, reads so, too, and can press again', async () => {
+    const asked = (path: string) => phone.office.readJournal().filter(({ name }) => name === `POST ${path}`).length;
+    const isSilentFor = async (path: string, act: () => Promise<unknown>, says: string) => {
+      phone.office.addFault({ target: '*', fault: { do: 'drop', lost: 'request' } });
+      const before = asked(path);
+      await act();
+      await until(() => expect(asked(path)).toBeGreaterThan(before));
+      await phone.pass(25_000);
+      await shown(says).waitFor();
+      phone.office.liftFault();
+    };
+    const link = signInLink(phone.office.createSignInLink({ workerId: mihai }));
+    const noServer = 'Nu s-a putut conecta la server. Verifică internetul și încearcă din nou.';
+    await isSilentFor('/auth/worker/login', () => phone.openLink(link), noServer);
+    await press('Încearcă din nou');
+    await phone.part('magic-link-take-over-btn').click();
+    await phone.part('consent-read-checkbox').click();
+    const agree = () => phone.part('consent-accept-btn').click();
+    const noNetwork = 'Ai nevoie de internet ca să pornești Orvanta. Încearcă din nou când ai semnal.';
+    await isSilentFor('/consent/worker/accept', agree, noNetwork);
+    await press('OK');
+    await agree();
+    await phone.part('home-ready-anchor').waitFor();
+  });
 });
