@@ -126,7 +126,7 @@ test('a refused month is said to be one, and a long month is loaded page by page
   await press('Încarcă restul lunii');
   await press('Încarcă restul lunii');
   await text('Mai există pontaje în această lună').waitFor({ state: 'detached' });
-  await labelled(`${formatRomaniaDay(firstDay)}. Aprobate pentru plată. —. Primit pe server`).waitFor();
+  await labelled(`${formatRomaniaDay(firstDay)}. Încă neaprobate. —. Primit pe server`).waitFor();
   await press('Înapoi');
 });
 
