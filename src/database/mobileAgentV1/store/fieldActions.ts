@@ -43,11 +43,11 @@ const SAME_TASK = ['company_id', 'worker_id', 'device_id', 'subject_type', 'subj
   .map((name) => `steps.${name} = field_action_outbox_v1.${name}`)
   .join(' AND ');
 
-/** The server may fail on the ticks alone, and for good. The report goes all the same, an hour later. */
+/** The server may fail on the ticks alone, and for good: an hour after they were made the report goes all the same. */
 const LONGEST_BEHIND_STEPS_MS = 3_600_000;
 const IS_BEHIND_STEPS = `${IS_TASK_ACTION} AND EXISTS (
   SELECT 1 FROM field_action_outbox_v1 steps INDEXED BY idx_field_action_ready
-  WHERE ${SAME_TASK} AND ${IS_ACTIVE} AND (state = 'processing' OR created_at > ? - ${LONGEST_BEHIND_STEPS_MS})
+  WHERE ${SAME_TASK} AND ${IS_ACTIVE} AND (state <> 'retry_waiting' OR created_at > ? - ${LONGEST_BEHIND_STEPS_MS})
     AND ${IS_STEP_SUBMISSION} AND steps.rowid < field_action_outbox_v1.rowid)`;
 
 const FIELD_ACTIONS: Outbox<FieldAction> = {

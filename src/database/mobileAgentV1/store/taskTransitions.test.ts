@@ -1,4 +1,4 @@
-import type { OfficePayload } from '@/utils/time';
+import { type OfficePayload, officeTime } from '@/utils/time';
 import {
   COLLEAGUE,
   copyFirstRow,
@@ -108,6 +108,36 @@ test('a report may wait behind ticks, and does not overtake them; ticks take the
   const failure = { operationId: 'ticks', owner, errorCode: 'failed', errorMessage: '', retryable: true };
   await store.markFieldActionFailed({ ...failure, now: minutes(1), nextRetryAt: minutes(90) });
   expect([await claimed(minutes(59)), await claimed(minutes(60))]).toEqual([[], ['report']]);
+});
+
+test('ticks of a day without a network go before the report behind them, too', async () => {
+  const { store } = await openTestStore();
+  for (const eventType of [STEPS.eventType, 'completion_submitted'])
+    await store.enqueueFieldAction(fieldAction(eventType, { guardPendingTask: true, payload: { eventType } }));
+  const claimed = await store.claimFieldActions({ scope: ME, owner, now: NOW + 8 * 3_600_000 });
+  expect(claimed.map(({ operationId }) => operationId)).toEqual([STEPS.eventType]);
+});
+
+test('a change behind ticks that the server did not take counts until the next revision, not until the one after', async () => {
+  const { store } = await openTestStore();
+  const send = async (operationId: string, status: FieldActionReceiptStatus) => {
+    const now = NOW + 1;
+    await store.claimFieldActions({ scope: ME, owner, now });
+    await store.applyFieldActionReceipt({ operationId, owner, receipt: fieldReceipt(operationId, { status }), now });
+  };
+  const pending = async () =>
+    (await store.listPendingTaskTransitions(ME, ['task'])).rows.map(({ operationId }) => operationId);
+  await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(5), scope: ME });
+  await store.enqueueFieldAction(fieldAction('ticks', { payload: { ...STEPS, taskBaseRevision: 5 } }));
+  await store.enqueueFieldAction(fieldAction('pause', { payload: { eventType: 'paused', taskBaseRevision: 6 } }));
+  await send('ticks', 'rejected');
+  await send('pause', 'accepted');
+  expect(await pending()).toEqual(['pause']);
+  await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(6), scope: ME });
+  expect(await pending()).toEqual([]);
+  await store.enqueueFieldAction(fieldAction('start', { payload: started(6), occurredAt: officeTime.told(NOW + 2) }));
+  await send('start', 'accepted');
+  expect(await pending()).toEqual(['start']);
 });
 
 test('a repeated event answers the stored one; under the guard it must be the same', async () => {

@@ -24,6 +24,13 @@ const PAYLOAD = "IIF(json_valid(payload_json), payload_json, '{}')";
 export const IS_TASK_ACTION = "subject_type = 'task' AND action_type = 'task_event'";
 export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS '${STEPS_EVENT}'`;
 
+/** A change that was made behind ticks counts on the revision that they were to make. */
+const hasLostItsSteps = (taskColumn: string) => `EXISTS (
+  SELECT 1 FROM field_action_outbox_v1 steps INDEXED BY idx_field_action_subject
+  WHERE steps.company_id = change.company_id AND steps.worker_id = change.worker_id
+    AND ${IS_TASK_ACTION} AND steps.subject_id = change.${taskColumn} AND steps.state <> 'done' AND ${IS_STEP_SUBMISSION}
+    AND steps.created_at <= change.created_at AND steps.updated_at >= change.created_at)`;
+
 /**
  * A delivered change counts until a snapshot shows a revision above the one that it was made against, a refused one
  * until its task has gone and come back.
@@ -32,7 +39,7 @@ const isUnconfirmed = (taskColumn: string) => `(
   ${IS_ACTIVE}
   OR (state = 'dead_letter' AND synced_at IS NULL)
   OR (state = 'done' AND json_type(${PAYLOAD}, '$.taskBaseRevision') = 'integer'
-    AND json_extract(${PAYLOAD}, '$.taskBaseRevision') >= COALESCE((
+    AND json_extract(${PAYLOAD}, '$.taskBaseRevision') - ${hasLostItsSteps(taskColumn)} >= COALESCE((
       SELECT snapshot.server_revision FROM ${SNAPSHOTS_TABLE} snapshot
       WHERE snapshot.company_id = change.company_id AND snapshot.worker_id = change.worker_id
         AND snapshot.subject_type = 'task' AND snapshot.subject_id = change.${taskColumn}), 0)))`;
