@@ -103,7 +103,15 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   }
 
   async function queueAndSend(dispute: DisputeSubmission): Promise<void> {
-    const item = await pendingSubmissionsService.enqueue('dispute', dispute, owner).catch((error: unknown) => {
+    const queueing = pendingSubmissionsService.enqueue(
+      'dispute',
+      dispute,
+      owner,
+      undefined,
+      undefined,
+      opening.refused,
+    );
+    const item = await queueing.catch((error: unknown) => {
       if (!isCurrent()) return;
       isTaken.current = false;
       setBusy(false);

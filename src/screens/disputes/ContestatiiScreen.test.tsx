@@ -1,5 +1,7 @@
-import { fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { phone } from '@simulator/testing/phone';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn } from '@/components/testing';
+import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
@@ -12,13 +14,14 @@ jest
   .spyOn(convex, 'watchQuery')
   .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
 
-test('a dispute that the server refuses opens with its content, and the corrected one takes its place', async () => {
+test('a dispute that the server refuses opens with its content, and the corrected one takes its place before it is sent', async () => {
   const told = {
     type: 'missing_hours' as const,
     date: officeTime.now(),
     message: 'Lipsesc ore de ieri',
     claimedHours: 7.25,
   };
+  jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(new Promise(() => undefined));
   const refused = await queue.enqueue('dispute', { ...told, projectId: 'casa', recordedHours: 4 }, BOGDAN);
   queue.noteRefused(refused);
   await showSignedIn(<ContestatiiScreen />);
@@ -26,9 +29,9 @@ test('a dispute that the server refuses opens with its content, and the correcte
   fireEvent.changeText(await screen.findByDisplayValue(told.message), 'Lipsesc trei ore');
   await press('Trimite contestația');
   const corrected = { ...told, projectId: 'casa', recordedHours: 4, message: 'Lipsesc trei ore' };
-  await waitFor(async () => expect((await queue.list('dispute')).map(({ payload }) => payload)).toEqual([corrected]), {
-    timeout: 30_000,
-  });
+  await waitFor(() => expect(singleCalls.mutation).toHaveBeenCalled());
+  expect((await queue.list('dispute')).map(({ payload }) => payload)).toEqual([corrected]);
+  await act(() => phone.time.advance(15_000));
   await queue.drain('dispute', async () => undefined);
 });
 

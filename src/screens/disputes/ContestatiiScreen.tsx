@@ -86,7 +86,6 @@ function ContestatiiScreenContent() {
         isOpen={corrected !== null}
         refused={corrected}
         onClose={() => setCorrected(null)}
-        onSuccess={() => corrected && void giveUp(corrected)}
         projects={projects.map(({ id, name }) => ({ _id: id, name }))}
       />
     </View>

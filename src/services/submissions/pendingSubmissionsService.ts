@@ -27,13 +27,17 @@ export class PendingSubmissionsService {
   private readonly refused = new Set<string>();
   private readonly listeners = new Listeners();
 
-  /** Answers the stored item; for a leave request or a withdrawal that already waits, that one. */
+  /**
+   * Answers the stored item; for a leave request or a withdrawal that already waits, that one. What it corrects makes
+   * room for it in the same write: a refused item is tried again, and the office would have both.
+   */
   enqueue<Type extends SubmissionType>(
     type: Type,
     payload: SubmissionPayloads[Type],
     owner: CompleteSessionOwner,
     leavePeriod?: LeavePeriod,
     id?: string,
+    corrects?: PendingSubmission<Type> | null,
   ): Promise<PendingSubmission<Type>> {
     return this.inTurn(async () => {
       const queue = await this.read();
@@ -50,7 +54,7 @@ export class PendingSubmissionsService {
       this.added = count;
       const period = type === 'leave_withdrawal' && leavePeriod ? { leavePeriod } : {};
       const item = { id: identity.id, type, createdAt, payload, owner, ...period };
-      await this.write([...queue, item]);
+      await this.write([...queue.filter((waiting) => waiting.id !== corrects?.id), item]);
       return item;
     });
   }
