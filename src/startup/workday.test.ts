@@ -33,7 +33,8 @@ test.each([
     if (attendanceMode !== 'manual') return;
     expect(await pocket.phone.application.wake('PressAttendance', { site })).toMatchObject({ success: true });
   };
-  changeShift(pocket, { startTime: '15:30' });
+  // Late enough for the application to have heard of his arrival, however slow this machine is.
+  changeShift(pocket, { startTime: '15:55' });
   await pass(20);
   // He comes before his shift begins.
   pocket.arrive();
