@@ -219,7 +219,7 @@ function changesInCode(): string[] {
   const texts = readdirSync(source, { recursive: true, encoding: 'utf8' })
     .filter((file) => /\.tsx?$/.test(file) && !file.includes('.test.'))
     .map((file) => readFileSync(join(source, file), 'utf8'))
-    .filter((text) => /\b(callNow|callOnce|decideOnce|sendNow)\b/.test(text));
+    .filter((text) => /\b(callNow|decideOnce|sendNow)\b/.test(text));
   const names = texts.flatMap((text) => [...text.matchAll(/['`]([a-zA-Z]+:[^'`\s]+)['`]/g)]);
   const isChange = (name: string) => functions[name]?.kind !== 'query' && !NOT_PRESSED.some((one) => one.test(name));
   return [...new Set(names.map(([, name]) => name!))].filter(isChange).sort();

@@ -136,7 +136,6 @@ export const createQuickRequest = mutation({
     unit: v.string(),
     urgency: v.union(v.literal('normal'), v.literal('urgent'), v.literal('critical')),
     notes: v.optional(v.string()),
-    idempotencyKey: v.string(),
   },
   run: () => {
     throw refusal('unauthenticated', 'A request needs a session');

@@ -1,7 +1,6 @@
 import { act, fireEvent, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { alertService } from '@/services/feedback/alertService';
-import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
@@ -40,11 +39,8 @@ test('it shows the site with its tasks, and leads to a request for it', async ()
   expect(router.push).toHaveBeenCalledWith({ pathname: '/materiale', params: { open: 'request', projectId: 'casa' } });
 });
 
-test('without a session token a request is sent from the sheet, and pressed again after a lost answer it counts once', async () => {
-  const send = jest
-    .spyOn(singleCalls, 'mutation')
-    .mockRejectedValueOnce(networkLoss('lost', 'ETIMEDOUT'))
-    .mockResolvedValue(null);
+test('without a session token a request is sent from the sheet, and kept in the form when that fails', async () => {
+  const send = jest.spyOn(singleCalls, 'mutation').mockRejectedValueOnce(new Error('refused')).mockResolvedValue(null);
   const told = jest.spyOn(alertService, 'show').mockResolvedValue(0);
   act(() => useAuthStore.setState({ sessionToken: null }));
   await press('Cere materiale pentru Casa');
@@ -63,9 +59,7 @@ test('without a session token a request is sent from the sheet, and pressed agai
     quantity: 1.5,
     unit: 'buc',
     urgency: 'normal',
-    idempotencyKey: expect.any(String),
   };
-  const [first, second] = send.mock.calls.map(([, args]) => args);
-  expect([first, second]).toEqual([request, first]);
+  expect(send.mock.calls.map(([, args]) => args)).toEqual([request, request]);
   expect(told.mock.calls.map(([{ title }]) => title)).toEqual(['Eroare', 'Trimis!']);
 });

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
 import { alertService } from '@/services/feedback/alertService';
-import { callOnce } from '@/services/fieldWork/onlineCall';
+import { callNow } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
 import { parsePositiveQuantity } from '@/utils/quantity';
 
@@ -27,7 +27,7 @@ export function useQuickRequest() {
     const notes = form.notes.trim();
     try {
       const request = { projectId, requestedByName: user?.name || 'Muncitor', materialName, quantity, unit, urgency };
-      await callOnce(null, 'materialRequests:createQuickRequest', { ...request, ...(notes && { notes }) });
+      await callNow(null, 'materialRequests:createQuickRequest', { ...request, ...(notes && { notes }) });
       haptics.notification('success');
       void alertService.show({ title: 'Trimis!', message: 'Cererea de materiale a fost trimisă.' });
       setShown(false);
