@@ -61,6 +61,7 @@ describe('site deliveries', () => {
     return Promise.resolve({ receipt: { receiptStatus: 'success', committed: 1 } });
   });
   const uploadGateReceiptPhoto = jest.fn<Promise<string>, unknown[]>();
+  const takeAvizPhoto = jest.fn(() => Promise.resolve('file:///aviz.jpg'));
   const loadDeliveries = jest.fn(() => Promise.resolve(deliveries));
 
   const section = (refreshKey: number, onReceived?: () => void) => (
@@ -69,8 +70,7 @@ describe('site deliveries', () => {
       refreshKey={refreshKey}
       onConfirmRequest={jest.fn()}
       phoneIsOnline={() => Promise.resolve(true)}
-      takeAvizPhoto={() => Promise.resolve('file:///aviz.jpg')}
-      {...{ loadDeliveries, receiveOrderAtGate, uploadGateReceiptPhoto }}
+      {...{ loadDeliveries, receiveOrderAtGate, takeAvizPhoto, uploadGateReceiptPhoto }}
     />
   );
 
@@ -119,6 +119,24 @@ describe('site deliveries', () => {
       ...{ sessionToken: 'renewed', invoicePhotoStorageId: 'aviz' },
       itemReceipts: [{ quantityReceived: 2 }],
     });
+  });
+
+  test('a photo behind whose camera the application was ended comes with its own receipt, once', async () => {
+    takeAvizPhoto.mockReturnValueOnce(new Promise(() => undefined));
+    await open('Nord');
+    await photograph();
+    screen.unmount();
+    const left = jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValue(['file:///left.jpg']);
+    uploadGateReceiptPhoto.mockResolvedValueOnce("Nord's note");
+    await showSignedIn(section(0));
+    for (const supplier of ['Sud', 'Nord', 'Sud']) {
+      await open(supplier);
+      if (supplier === 'Nord') await sees(/Avizul e fotografiat/);
+      expect(isPhotographed()).toBe(supplier === 'Nord');
+      await press('Închide');
+    }
+    expect(uploadGateReceiptPhoto.mock.lastCall).toMatchObject([{}, 'Nord', 'file:///left.jpg', {}]);
+    expect(left).toHaveBeenCalledTimes(1);
   });
 
   test("one supplier's photo never gets onto another's receipt, nor does its failure", async () => {

@@ -3,6 +3,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
+import { photosLeftFor, takingPhotoOf } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { failureCode } from '@/services/foundation/callFailure';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
@@ -125,6 +126,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     form: `delivery_${delivery.kind}`,
     subject: idOf(delivery),
   });
+  const cameraFor = (delivery: Delivery) => JSON.stringify(draftOf(delivery));
   function enter(changes: Partial<Told>): void {
     edit(changes);
     const entered = latest.current;
@@ -162,6 +164,8 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       isUnreadable: begun === undefined,
       error: begun === undefined ? RECEIPT_UNREADABLE : null,
     });
+    const [left] = (await operations.phoneIsOnline()) ? await photosLeftFor(cameraFor(delivery)) : [];
+    if (left && opening === latest.current?.opening) addPhoto(async () => left);
   }
 
   function receiptOf({ begun, delivery, entries, note, deliveryNoteNumber, photoStorageId }: OpenForm) {
@@ -244,18 +248,23 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     await sending.run(submit);
   }
 
-  function snapAviz(): void {
+  function addPhoto(take: () => Promise<string | null>): void {
     const asked = latest.current;
     if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
     const abort = new AbortController();
-    const ended = photograph(asked, asked.delivery.record.orderId, abort.signal);
+    const ended = photograph(asked, asked.delivery.record.orderId, abort.signal, take);
     edit({ error: null, photographing: { ended, giveUp: () => abort.abort() } });
   }
 
-  async function photograph(asked: OpenForm, orderId: string, signal: AbortSignal): Promise<void> {
+  async function photograph(
+    asked: OpenForm,
+    orderId: string,
+    signal: AbortSignal,
+    take: () => Promise<string | null>,
+  ): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
-      const fileUri = await operations.takeAvizPhoto();
+      const fileUri = await take();
       if (!fileUri || !isOpen(asked)) return;
       await keepPhoto(asked, await operations.uploadGateReceiptPhoto(session, orderId, fileUri, signal));
     } catch (failure) {
@@ -278,6 +287,6 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       enter({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
     },
     submit: submitWithPhoto,
-    snapAviz,
+    snapAviz: () => form && addPhoto(() => takingPhotoOf(cameraFor(form.delivery), operations.takeAvizPhoto)),
   };
 }
