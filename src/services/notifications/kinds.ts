@@ -135,7 +135,11 @@ export const NOTICE_KINDS = {
   attendance_ended_by_office: UNTIL_HE_IS_IN,
   attendance_left_elsewhere: UNTIL_HE_IS_IN,
   schedule_alarm: { isTrue: ({ day }, { today }) => String(day) > today(), leadsTo: toAttendance },
-  schedule_auto_checkin: UNTIL_HE_IS_IN,
+  schedule_auto_checkin: {
+    isTrue: async ({ lastDay }, { today, isCheckedIn }) =>
+      !(lastDay && String(lastDay) < today()) && !(await isCheckedIn()),
+    leadsTo: toAttendance,
+  },
   schedule_auto_checkout: WHILE_HE_IS_IN,
   // Whoever signs out in the middle of a visit is still at work.
   [DUTY_BOUNDARY_TYPE]: {

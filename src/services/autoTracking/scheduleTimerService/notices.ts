@@ -7,6 +7,7 @@ import { holdAgainstFacts } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
 import { applyNoticePlan, getNotifications, NOTIFICATION_CHANNELS, type PlannedNotice } from '@/utils/notifications';
+import { dropUndefined } from '@/utils/plainData';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
 import {
@@ -48,9 +49,10 @@ function noticeOf(
   { startTime, endTime, projectId }: ShiftTimes,
   suffix: string | number,
   trigger: NotificationRequest['trigger'],
+  lastDay?: string,
 ): PlannedNotice {
   const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
-  const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, projectId ? { projectId } : {});
+  const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, dropUndefined({ projectId, lastDay }));
   return {
     identifier: `${SHIFT_NOTICE_PREFIX}${kind}_${suffix}`,
     channelId: NOTIFICATION_CHANNELS.tracking,
@@ -77,13 +79,14 @@ function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number)
   const { refreshAfter = Number.POSITIVE_INFINITY } = schedule.datedPlan ?? {};
   return (shiftsOfDay(schedule, dayKey, now) ?? []).flatMap((shift) => {
     const suffix = `${dayKey}_${shift.assignmentId}`;
+    const lastDay = toRomaniaDateKey(endOf(shift));
     const instants = [
       ['checkin', startOf(shift)],
       ['checkout', endOf(shift)],
     ] as const;
     return instants
       .filter(([, at]) => at > now && at < refreshAfter)
-      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at: whenPhoneShows(at) }));
+      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at: whenPhoneShows(at) }, lastDay));
   });
 }
 

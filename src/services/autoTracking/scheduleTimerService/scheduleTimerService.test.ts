@@ -5,9 +5,11 @@ import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import * as continuation from '@/services/attendanceMode/attendanceContinuationService';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { tidyTray } from '@/services/notifications/tray';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
+import { getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -591,6 +593,25 @@ describe('reminders', () => {
     phone.permissions.set('notifications', 'denied');
     await service.configure(DAY, tracking);
     expect(reminders()).toEqual([]);
+  });
+
+  test('leave the tray with the day of their shift when he has not come', async () => {
+    useAuthStore.setState({ isLoading: false, isAuthenticated: true });
+    phone.application.setState('background');
+    const plan = planNotices(dated({ '2026-06-15': ['06:00-14:00', '22:00-06:30'] }), officeTime.now());
+    for (const notice of plan.filter(({ identifier }) => identifier.includes('checkin'))) {
+      await getNotifications()!.post({ ...notice, trigger: { type: 'now' } });
+    }
+    const told = async (day: string) => {
+      jest.setSystemTime(at(day, '05:00'));
+      await tidyTray();
+      return phone.notifications.state().shown.map(({ content }) => content.body.match(/\d\d:\d\d/)![0]);
+    };
+    expect([await told('2026-06-15'), await told('2026-06-16'), await told('2026-06-17')]).toEqual([
+      ['06:00', '22:00'],
+      ['22:00'],
+      [],
+    ]);
   });
 
   test('ask who refuses to be located to begin until he has, and then to end', async () => {
