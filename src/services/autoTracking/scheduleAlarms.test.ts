@@ -49,7 +49,11 @@ test('a worker who checks in by hand is told to, also when that is decided after
 test('what is planned goes with whoever is no longer signed in', async () => {
   await syncScheduleAlarms(WEEKDAYS, false);
   expect(scheduled()).toMatchObject(Array(3).fill({ content: { data: { type: 'schedule_alarm' } } }));
-  useAuthStore.setState({ isAuthenticated: false });
+  // A background run can come before the phone has found out who is signed in.
+  useAuthStore.setState({ isAuthenticated: false, isLoading: true });
+  await renewPlannedNotices();
+  expect(scheduled()).toHaveLength(3);
+  useAuthStore.setState({ isLoading: false });
   await renewPlannedNotices();
   expect(scheduled()).toEqual([]);
 });

@@ -91,7 +91,9 @@ export async function forgetPlan(): Promise<void> {
 
 /** The worker's own choice decides that, too, and whether he is at work. Never rejects. */
 export async function renewPlannedNotices(): Promise<void> {
-  if (!useAuthStore.getState().isAuthenticated) return forgetPlan();
+  const { isLoading, isAuthenticated } = useAuthStore.getState();
+  if (isLoading) return;
+  if (!isAuthenticated) return forgetPlan();
   if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
