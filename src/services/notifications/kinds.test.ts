@@ -32,7 +32,12 @@ const checkIn = () => isCheckedIn.mockReturnValue(true);
 const checkOut = () => isCheckedIn.mockReturnValue(false);
 const decideReview = () => inReview.mockResolvedValue([]);
 const passDay = () => office.mockReturnValue((Date.now() + 25 * 3_600_000) as never);
-const waiting = (criticalPendingCount: number) => syncStatus.mockReturnValue({ criticalPendingCount } as never);
+/** Besides what the office has in review. */
+const waiting = (retryableCriticalPendingCount: number) =>
+  syncStatus.mockReturnValue({
+    criticalPendingCount: retryableCriticalPendingCount + 1,
+    retryableCriticalPendingCount,
+  } as never);
 
 interface Example {
   type?: string;

@@ -47,7 +47,7 @@ function lookUpFacts(): Facts {
       return !(await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
     },
     isCheckOutKept: (recordId) => isCheckOutKept(recordId),
-    isAttendanceWaiting: () => offlineSyncService.getStatus().criticalPendingCount > 0,
+    isAttendanceWaiting: () => offlineSyncService.getStatus().retryableCriticalPendingCount > 0,
     isStorageFailing: () => offlineDb.readOnlyMode,
     sessionExpiresAt: () => useAuthStore.getState().sessionExpiresAt,
   };
