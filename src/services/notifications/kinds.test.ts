@@ -187,3 +187,15 @@ test('what cannot be read for a moment stays', async () => {
   await tidyTray();
   expect(shownTypes()).toEqual(['attendance_needs_review']);
 });
+
+test('a database that does not answer keeps nothing else in the tray', async () => {
+  jest.useFakeTimers();
+  await postNotice('attendance_needs_review', { title: '', body: '', data: { recordId: 'e1' } });
+  await postNotice('sync_failure', { title: '', body: '' });
+  inReview.mockReturnValue(new Promise(() => undefined));
+  waiting(0);
+  void tidyTray();
+  await jest.advanceTimersByTimeAsync(20_000);
+  jest.useRealTimers();
+  expect(shownTypes()).toEqual(['attendance_needs_review']);
+});

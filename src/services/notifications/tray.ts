@@ -14,6 +14,7 @@ import { getNotifications } from '@/utils/notifications';
 import type { PlainRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
+import { answerWithin } from '@/utils/timeLimit';
 import { captureFeedOwner, feedOwnerKey, notificationFeed } from './feed';
 import { type Facts, kindOf } from './kinds';
 
@@ -53,12 +54,14 @@ function lookUpFacts(): Facts {
   };
 }
 
-/** Answers whether a notice with such data is true now. What cannot be told counts as true. */
+const ANSWER_LIMIT_MS = 10_000;
+
+/** Answers whether a notice with such data is true now. What cannot be told, or not soon, counts as true. */
 export function holdAgainstFacts(): (data: PlainRecord) => Promise<boolean> {
   const facts = lookUpFacts();
   return async (data) => {
     try {
-      return (await kindOf(data)?.isTrue?.(data, facts)) !== false;
+      return (await answerWithin(Promise.resolve(kindOf(data)?.isTrue?.(data, facts)), ANSWER_LIMIT_MS)) !== false;
     } catch {
       return true;
     }
