@@ -179,9 +179,6 @@ export const NOTICE_KINDS = {
 
 export type NoticeType = Exclude<keyof typeof NOTICE_KINDS, `${string}:`> | `worker_notif:${string}`;
 
-export const isNoticeType = (type: unknown): type is NoticeType =>
-  typeof type === 'string' && Object.hasOwn(NOTICE_KINDS, type);
-
 /** A push may name an item of the feed under any type. Null for what this application did not post, and does not know. */
 export function kindOf(data: PlainRecord): NoticeKind | null {
   const name = /^[^:]*:?/.exec(trimmedOrNull(data.type) ?? '')![0];

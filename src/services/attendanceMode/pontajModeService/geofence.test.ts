@@ -217,6 +217,20 @@ test('a notice that waits since another worker had the phone ends nobody else’
   expect(atSite()).toBe(siteB.id);
 });
 
+test('a notice that names its place in the tray leaves the others of its type theirs', async () => {
+  const send = (notificationId?: string) =>
+    service.sendNotification('Ora e greșită', '', {
+      type: 'clock_drift_block',
+      ...(notificationId && { notificationId }),
+    });
+  for (const name of [undefined, 'later', 'later']) await send(name);
+  const places = phone.notifications.state().shown.map(({ identifier, content }) => [identifier, content.data?.type]);
+  expect(places).toEqual([
+    ['clock_drift_block', 'clock_drift_block'],
+    ['later', 'clock_drift_block'],
+  ]);
+});
+
 describe('a suggested check-in', () => {
   beforeEach(async () => {
     await service.setConfig({ mode: 'semi_auto' });

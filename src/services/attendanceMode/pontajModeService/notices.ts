@@ -1,5 +1,4 @@
 import { toastService } from '@/services/feedback/toastService';
-import { isNoticeType } from '@/services/notifications/kinds';
 import { postNotice } from '@/services/notifications/post';
 import { getNotifications } from '@/utils/notifications';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -20,7 +19,8 @@ export async function sendNotice({ title, body, data, actions = [] }: PontajNoti
     return;
   }
   const buttons = actions.map(({ identifier, title, options }) => ({ identifier, title, ...options }));
-  const type = isNoticeType(data.type) ? data.type : 'pontaj_mode_notice';
+  const type = data.type || 'pontaj_mode_notice';
+  const identifier = data.notificationId || type;
   const day = toRomaniaDateKey(officeTime.now());
-  await postNotice(type, { title, body, data: { ...data, day }, ...(buttons.length > 0 && { buttons }) });
+  await postNotice(type, { identifier, title, body, data: { ...data, day }, ...(buttons.length > 0 && { buttons }) });
 }

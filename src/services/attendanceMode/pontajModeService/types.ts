@@ -1,4 +1,5 @@
 import type { AttendancePrivacyDutyStop, AttendancePrivacyPolicy, WorkSite } from '#platform/attendanceCore';
+import type { NoticeType } from '@/services/notifications/kinds';
 import type { CapturedSession, SignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import type { AutomationLifecycle, RuntimePolicyMetadata } from '../pontajConfigBuilder';
@@ -120,4 +121,4 @@ export interface PontajNoticeAction {
   options?: { isDestructive?: boolean; isAuthenticationRequired?: boolean };
 }
 
-export type PontajNoticeData = { type: string; notificationId?: string } & PlainRecord;
+export type PontajNoticeData = { type: NoticeType; notificationId?: string } & PlainRecord;
