@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
-import { CAPTURE_OFFSET_PAYLOAD_KEY, MAX_TRUSTED_SKEW_MS, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
+import { byClock, CAPTURE_OFFSET_PAYLOAD_KEY, MAX_TRUSTED_SKEW_MS } from '@/utils/time/captureSkew';
 import { runQueuedRead } from '../../atomicTransaction';
 import { isCorrectedCopy } from '../officialAttendanceMirrorRepository/corrections';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
@@ -116,20 +116,37 @@ export const CLOCK_OFFSET_OR_COPIED = `ifnull(${CLOCK_OFFSET}, (
   WHERE known.company_id = e.company_id AND known.worker_id = e.worker_id
     AND ${IS_OF_SERVER} AND NOT ${isCorrectedCopy('o')}))`;
 
-const CORRECTION = `iif(abs(${RECORDED_CLOCK_OFFSET}) BETWEEN ${MIN_CORRECTION_MS} AND ${MAX_TRUSTED_SKEW_MS},
-  round(${RECORDED_CLOCK_OFFSET}), 0)`;
-
 const DAY_MS = 24 * 3_600_000;
 
 /**
- * Of an entry `e`: a moment lay in it, or little before it, and the ledger's own phone has ended it since. Takes company,
- * worker and the moment by the office's time: the phone's clock may have been set since.
+ * The entry in which a moment lay, or that began soon after it, and that the ledger's own phone has ended since. Takes the
+ * moment by the office's time: the phone's clock may have been set since.
  */
-export const ENDED_SINCE = `e.company_id = ?1 AND e.worker_id = ?2
-  AND e.check_in_ts BETWEEN ?3 - ${DAY_MS + MAX_TRUSTED_SKEW_MS} AND ?3 + ${MAX_TRUSTED_SKEW_MS}
-  AND ?3 - ${CORRECTION} >= e.check_in_ts - ${NOTICED_WITHIN_MS}
-  AND ?3 - ${CORRECTION} < ifnull(e.check_out_ts, e.interrupted_at) AND NOT ${IS_OF_SERVER}
-  ORDER BY e.check_in_ts DESC LIMIT 1`;
+export async function findEndedEntryId(
+  database: SqliteConnection,
+  companyId: string,
+  workerId: string,
+  at: number,
+): Promise<string | null> {
+  const ended = await database.all<{
+    id: string;
+    cameAt: number;
+    endedAt: number | null;
+    clockOffsetMs: number | null;
+  }>(
+    `SELECT e.entry_id AS id, e.check_in_ts AS cameAt, ifnull(e.check_out_ts, e.interrupted_at) AS endedAt,
+        ${RECORDED_CLOCK_OFFSET} AS clockOffsetMs
+      FROM time_entries_v2 e
+      WHERE e.company_id = ? AND e.worker_id = ? AND e.check_in_ts BETWEEN ? AND ? AND NOT ${IS_OF_SERVER}
+      ORDER BY e.check_in_ts DESC`,
+    [companyId, workerId, at - DAY_MS - MAX_TRUSTED_SKEW_MS, at + MAX_TRUSTED_SKEW_MS],
+  );
+  const found = ended.find(({ cameAt, endedAt, clockOffsetMs }) => {
+    const moment = byClock(at, clockOffsetMs);
+    return endedAt !== null && moment >= cameAt - NOTICED_WITHIN_MS && moment < endedAt;
+  });
+  return found?.id ?? null;
+}
 
 /** The visit during which that moment of the office's time lay, where this phone has ended it since. */
 export async function getEndedEntryAt(
@@ -139,7 +156,9 @@ export async function getEndedEntryAt(
   at: number,
 ): Promise<ResolvedAttendanceEntry | null> {
   const company = context.requireCompanyId(companyId, 'offline_v2_ended_entry_lookup');
-  const [row] = await readEntries(await context.getDb(), ENDED_SINCE, [company, workerId, at]);
+  const database = await context.getDb();
+  const entryId = await runQueuedRead(database, () => findEndedEntryId(database, company, workerId, at));
+  const [row] = entryId === null ? [] : await readEntries(database, 'e.entry_id = ?', [entryId]);
   return row ? toResolvedEntry(row) : null;
 }
 

@@ -1,7 +1,7 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { CHECKIN_TOLERANCE_MS, isSameArrival, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import { OPEN_ENTRY } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
-import { ENDED_SINCE, RECORDED_CLOCK_OFFSET } from '@/database/offlineV2/store/openSessions';
+import { findEndedEntryId, RECORDED_CLOCK_OFFSET } from '@/database/offlineV2/store/openSessions';
 import type { NativeAttendancePayload } from '@/services/attendanceCore/payloads';
 import {
   type DatedArrival,
@@ -105,8 +105,10 @@ export function findVisitByKiosk(
     {
       getCheckInOutboxForEntry: checkInsOf(db),
       getOpenEntryForWorker: async () => byItsClock(await findActiveVisit(db, owner)),
-      getEndedEntryAt: async (companyId, workerId, at) =>
-        byItsClock(await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE ${ENDED_SINCE}`, [companyId, workerId, at])),
+      async getEndedEntryAt(companyId, workerId, at) {
+        const entryId = await findEndedEntryId(db, companyId, workerId, at);
+        return byItsClock(await db.first<BegunVisit>(`${BEGUN_VISIT} WHERE entry_id = ?`, [entryId]));
+      },
     },
     owner,
     { ...noticed, deviceClockOffsetMs: noticed.deviceClockOffsetMs ?? RIGHT_CLOCK_MS },
