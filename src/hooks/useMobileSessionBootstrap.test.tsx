@@ -144,6 +144,9 @@ test('what the phone cannot stand for is asked again, whole', async () => {
   await settle();
   const { bootstrap, tasks } = result.current;
   const stale = { ...bootstrap, tasks: { unchanged: true, revision: 'of another phone' } };
+  const followed: unknown[] = [];
+  const manualScope = async ({ status }: { status?: unknown }) => void followed.push(status);
+  replaceOfficeFollowers({ manualScope });
   watchQuery.mockClear();
   backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'answer', body: stale }, times: 1 });
   await waitFor(() =>
@@ -151,6 +154,8 @@ test('what the phone cannot stand for is asked again, whole', async () => {
   );
   expect(result.current.isBootstrapV2).toBe(true);
   expect(result.current.tasks).toEqual(tasks);
+  // The office has said nothing by which he would lose the sites for attendance by hand.
+  expect(followed).not.toContain('error');
 });
 
 test('the projects for attendance by hand follow the answer', async () => {

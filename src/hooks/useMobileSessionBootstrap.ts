@@ -67,6 +67,7 @@ export interface MobileSessionBootstrapResult {
   payroll: MobileSessionBootstrap['payroll'] | null;
 }
 
+/** The phone's own word for an answer that it could not complete. */
 const SECTION_MISSING: MobileSessionBootstrap = { status: 'error', errorCode: 'bootstrap_section_missing' };
 const NONE: never[] = [];
 
@@ -150,7 +151,7 @@ function useResolvedAnswer(
     if (!resolved) return;
     if (resolved.status === 'ok') rememberBootstrapSections(key, resolved);
     else clearBootstrapCache(key);
-    void takeOfficeAnswer(resolved, captureSession());
+    if (resolved !== SECTION_MISSING) void takeOfficeAnswer(resolved, captureSession());
   }, [key, resolved]);
 
   if (resolved || !isAsked) return { bootstrap: resolved, error };
