@@ -29,7 +29,7 @@ export function attendanceControls({ store, now }: ControlParts) {
       store.transact((db) => {
         const receipt = db.get('attendanceReceipts', review.receiptId);
         if (receipt?.status !== 'needs_review') throw new Error(`There is no review ${review.receiptId}`);
-        const reviewer = { actorId: 'office', reason: review.reason || 'Decided in the panel' };
+        const reviewer = { actorId: 'office', reason: review.reason?.trim() || 'Decided in the panel' };
         return resolveReview(db, receipt, review.decision, reviewer, now());
       }),
     /** The office checks a worker in. */

@@ -65,7 +65,7 @@ export function ConversationHeader({ view, isOffice, subjectName, ...conversatio
         </View>
       )}
       {!isOffice && view?.subject && (
-        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title ?? subjectName)} />
+        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title || subjectName)} />
       )}
     </>
   );
