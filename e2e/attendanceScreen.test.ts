@@ -58,8 +58,8 @@ describe('by hand, on a small phone', () => {
       startTime: '07:00',
       endTime: '07:05',
     });
-    // The hours reach half an hour beyond the shift.
-    endOfHours = phone.office.nextShift({ workerId: mihai })! + 35 * MINUTE;
+    // The hours reach three quarters of an hour beyond the shift.
+    endOfHours = phone.office.nextShift({ workerId: mihai })! + 50 * MINUTE;
     phone.control.network.set({ type: 'cellular', isExpensive: true });
     phone.standOn(aviatiei);
     await phone.beginShift(mihai);

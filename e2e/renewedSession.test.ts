@@ -45,9 +45,9 @@ function beginSomething(typed: string): void {
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }
   const lost: string[] = [];
-  const standing = new Set(
-    [...document.querySelectorAll<HTMLElement>('[data-testid], [role], input, textarea')].filter(isSeen),
-  );
+  // What nobody can press yet may go with what it waits for.
+  const within = '[data-testid], [role]:not([aria-disabled=true]), input, textarea';
+  const standing = new Set([...document.querySelectorAll<HTMLElement>(within)].filter(isSeen));
   const watch = new MutationObserver((changes) => {
     for (const { removedNodes, addedNodes } of changes) {
       for (const node of removedNodes) {
