@@ -66,6 +66,11 @@ test('a day that payroll knows without a visit stays in the week when a later co
   ]);
 });
 
+test('a visit whose arrival the office has moved since the copy is listed once', () => {
+  const rows = [{ ...serverEntry(FRIDAY, 6, 5), _id: morning._id }];
+  expect(withCopiedEntries(dashboard, { rows, verifiedAt: 1 })!.myTimeEntries).toEqual([morning]);
+});
+
 test('a week of which the server has not told just now is only what is known', () => {
   expect(week({ isRemembered: true }).hoursCompleteness).toBe('partial');
   expect(week({ dashboard: null }).hoursCompleteness).toBe('partial');

@@ -103,7 +103,8 @@ export function withCopiedEntries(
   const copied = rows as ServerTimeEntry[];
   if (answer && verifiedAt <= answer.savedAt) {
     const toldSince = Math.min(...answer.myTimeEntries.map(timeOfEntry));
-    const earlier = copied.filter((entry) => timeOfEntry(entry) < toldSince);
+    const told = new Set(answer.myTimeEntries.map(({ _id }) => _id));
+    const earlier = copied.filter((entry) => !told.has(entry._id) && timeOfEntry(entry) < toldSince);
     return { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
   }
   if (verifiedAt === 0) return null;
