@@ -106,6 +106,8 @@ export async function followPlan(
   await knownTrackingConsent();
   // Whoever signs out takes them along.
   if (!session.isCurrent()) return true;
+  // Not said yet: what is planned stays.
+  if (schedule === undefined) return scheduleTimerService.scheduleBackgroundNotifications();
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
   return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);

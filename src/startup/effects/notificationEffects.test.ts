@@ -19,7 +19,11 @@ test('whoever refuses to be recorded reads from then on that he has to check in'
   pontajModeService.applyServerConfig({ mode: 'full_auto' });
   const schedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00' };
   await followPlan({ status: 'ok', schedule }, captureSession());
-  expect(told()).toEqual(Array(3).fill('Mâine la 08:00. Telefonul te pontează singur când ajungi.'));
+  const planned = Array(3).fill('Mâine la 08:00. Telefonul te pontează singur când ajungi.');
+  expect(told()).toEqual(planned);
+  // An answer that says nothing of his schedule takes none away.
+  await followPlan({ status: 'ok' }, captureSession());
+  expect(told()).toEqual(planned);
 
   useAuthStore.setState({ trackingConsentAccepted: false });
   show();
