@@ -78,7 +78,11 @@ export async function finishPhotoCheckIn(): Promise<void> {
     const [photoUri] = await camera.takeLeftPhotos().catch(() => []);
     const isThere = photoUri !== undefined && !isWaitOver(begun.place) && session.isCurrent();
     if (!timeTrackingService.isCheckedIn() && !(isThere && (await record(session, begun, photoUri)))) {
-      if (!session.isCurrent()) return;
+      if (!session.isCurrent()) {
+        // He is asked as soon as he has signed in again.
+        takenUp.delete(keyOf(session));
+        return;
+      }
       await askAbout(session, begun);
     }
   }
