@@ -21,6 +21,10 @@ const UNCONFIRMED = 'Nu am primit confirmarea exactă de la server. Reîncearcă
 const FORM = 'material_receipt';
 const NOTHING_TYPED: EnteredQuantities = {};
 
+/** What was counted of one delivery does not fit the next. */
+const subjectOf = ({ _id, snapshotSemanticFingerprint }: MaterialRequestRecord) =>
+  `${_id} ${snapshotSemanticFingerprint}`;
+
 export type ReceiptForm = ReturnType<typeof useReceiptForm>;
 
 /** Lives under one session. `onChange` follows whatever makes the lists on the screen old. */
@@ -28,7 +32,7 @@ export function useReceiptForm(onChange: () => void) {
   const { session, isCurrent } = useWorkerSession();
   const [request, setRequest] = useState<MaterialRequestRecord | null>(null);
   const [proposed, setProposed] = useState<EnteredQuantities>({});
-  const [typed, setTyped] = useEntered(FORM, request?._id ?? null, NOTHING_TYPED);
+  const [typed, setTyped] = useEntered(FORM, request && subjectOf(request), NOTHING_TYPED);
   const entered = { ...proposed, ...typed };
   const [isPending, setPending] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -66,7 +70,7 @@ export function useReceiptForm(onChange: () => void) {
       const outcome = await confirmReceipt({ session, request }, entered, () => isShown() && setPending(true));
       const { companyId, workerId } = session;
       if (outcome === 'counted')
-        EnteredDraft.of({ companyId, workerId, form: FORM, subject: request._id }).set(undefined);
+        EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(request) }).set(undefined);
       if (isShown()) {
         opened.current.isStillWanted = false;
         setRequest(null);
