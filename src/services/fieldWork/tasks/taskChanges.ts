@@ -4,6 +4,7 @@ import { callNow } from '@/services/foundation/callNow';
 import {
   endMobileAgentRelease1TaskEventCall,
   getMobileAgentRelease1FieldSubject,
+  getMobileAgentRelease1VerifiedEvidence,
   handleMobileAgentRelease1Wake,
   listMobileAgentPendingTaskTransitions,
   recordMobileAgentRelease1FieldAction,
@@ -64,6 +65,7 @@ async function changeTask(
       actionType: 'task_event',
       subject: { subjectType: 'task', subjectId: taskId, projectId: known?.subject.projectId },
       payload: dropUndefined({ eventType: event.type, ...event.payload, taskBaseRevision }),
+      evidence: event.payload && (await getMobileAgentRelease1VerifiedEvidence()),
       expectedOwner: session,
       guardPendingTask: true,
     });

@@ -146,14 +146,14 @@ export class MobileAgentSyncCoordinator {
     }).then(countsOrFailure);
   }
 
-  /** Once more after a batch that has got through: a report waits until its task's ticks have. */
+  /** Once more after a batch that has settled something: a report waits until its task's ticks are. */
   async drainFieldActions(session: MobileAgentSession): Promise<DrainCounts> {
     const { sent, deadLettered } = countsOrFailure(
       await sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
         this.transport.sendFieldActions({ session, actions }),
       ),
     );
-    if (sent === 0) return { sent, deadLettered };
+    if (sent + deadLettered === 0) return { sent, deadLettered };
     const next = await this.drainFieldActions(session);
     return { sent: sent + next.sent, deadLettered: deadLettered + next.deadLettered };
   }
