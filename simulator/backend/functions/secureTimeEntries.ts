@@ -6,7 +6,7 @@ import { projectsOf, workersSeenBy } from '../rules/access';
 import { entriesOf, todaysEntries } from '../rules/entries';
 import { auditPrivacyOf } from '../rules/privacyAudit';
 import { requireSession, signedInOrNull } from '../rules/sessions';
-import { dashboardStats, dayOf, payrollDaysOf } from '../rules/workedHours';
+import { dashboardStats, dayOf, payrollDaysOf, toldDays } from '../rules/workedHours';
 
 export const getStatsByWorkerId = query({
   args: { workerId: v.string(), sessionToken: v.optional(v.string()) },
@@ -64,7 +64,7 @@ export const getMyMonthPayrollForSession = query({
   args: { sessionToken: v.string(), monthKey: v.string() },
   run: (context, { sessionToken, monthKey }) => {
     const { worker } = requireSession(context, sessionToken);
-    return payrollDaysOf(context.db, worker._id, daysOfMonth(monthKey));
+    return toldDays(payrollDaysOf(context.db, worker._id, daysOfMonth(monthKey)));
   },
 });
 

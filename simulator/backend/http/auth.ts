@@ -124,7 +124,7 @@ const checkSession: HttpAction = (request) => {
 };
 
 const logout: HttpAction = (request) => {
-  const found = findSession(request.db, bearerToken(request), request.now);
+  const found = findSession(request.db, bearerToken(request), request.now, { alsoDismissed: true });
   if (typeof found !== 'string') request.db.patch('sessions', found.session._id, { state: 'revoked' });
   return { body: { success: true } };
 };

@@ -67,9 +67,12 @@ export function payrollOf(db: Reader, workerId: string, now: number) {
     periodMonthKey,
     month: { ...totalsOf(days), status: 'open', locked: false },
     week: totalsOf(payrollDaysOf(db, workerId, getRomaniaWeekDayKeys(now))),
-    days,
+    days: toldDays(days),
   };
 }
+
+/** Without what only the totals need. */
+export const toldDays = (days: readonly PayrollDay[]) => days.map(({ standingMinutes: _, ...day }) => day);
 
 /** Those of the days of which payroll has something to say; of a visit that is still running it knows nothing. */
 export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly string[]): PayrollDay[] {
