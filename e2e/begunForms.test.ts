@@ -42,7 +42,7 @@ const FORMS: Record<string, Form> = {
       await press('Ceva nu e corect? Contestă ziua');
       await unfold(/^Ore suplimentare\./, 'Descrie problema');
     },
-    entered: { 'Descrie problema': 'Am rămas la turnare', 'La ce oră ai ajuns? — ore': '6' },
+    entered: { 'La ce oră ai ajuns? — ore': '6', 'Descrie problema': 'Am rămas la turnare' },
     isEverybodys: true,
   },
   'leave request': {
@@ -61,7 +61,7 @@ const FORMS: Record<string, Form> = {
       const chosen = phone.page.locator('[aria-selected="true"]').filter({ hasText: 'Bloc de locuințe Aviației' });
       await until(async () => expect(await chosen.count()).toBe(2));
     },
-    entered: { 'Ce ai lucrat': 'Cofraj la scară', Probleme: 'Lipsă cuie', Temperatura: '21' },
+    entered: { Temperatura: '21', 'Ce ai lucrat': 'Cofraj la scară', Probleme: 'Lipsă cuie' },
     isEverybodys: true,
   },
   problem: {
