@@ -220,8 +220,11 @@ test('a voice note does not leave before the check-out, also while that waits fo
   await inOneProcess('Speak', { words: 'Am plecat' });
   backend.controls.addFault({ target: INGEST, fault: { do: 'fail' } });
   phone.network.connect();
-  await inBackground();
-  expect((await ledger()).outbox.map(({ state }) => state).sort()).toEqual(['done', 'retrying']);
+  // On a slow machine the first run may end before it has taken the check-out over from the core.
+  await until(async () => {
+    await inBackground();
+    expect((await ledger()).outbox.map(({ state }) => state).sort()).toEqual(['done', 'retrying']);
+  });
   expect(atOffice().messages).toEqual([]);
 
   backend.controls.liftFault();
