@@ -8,10 +8,9 @@ import {
   type LucrarePhotoUpload,
   MAX_LUCRARE_PHOTOS,
   NO_INTERNET_FOR_PHOTOS,
-  photosLeftFor,
-  takingPhotoOf,
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useEnteredDraft } from '../useEntered';
 import { useWorkerSession } from '../useWorkerSession';
@@ -87,7 +86,7 @@ export function useLucrarePhotos(
       if (!(await files.exists(uri))) change((photos) => photos.filter((one) => one.uri !== uri));
       else if (state === 'uploading') void send(uri);
     }
-    await Promise.all((await left).map(add));
+    await Promise.all((await left).uris.map(add));
   }
 
   const isTaking = useRef(false);

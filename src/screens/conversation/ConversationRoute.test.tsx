@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
+import { Image } from 'react-native';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
@@ -60,6 +61,17 @@ async function recordFor(ms: number): Promise<void> {
   await press('Înregistrează notă vocală');
   await screen.findByText(/^Se înregistrează/);
   await act(() => phone.time.advance(ms));
+}
+
+/** He takes his picture, and nobody hears of it. */
+async function openAndDieBehindCamera(button: string): Promise<void> {
+  await open();
+  const takePhoto = jest.spyOn(camera, 'takePhoto').mockReturnValueOnce(new Promise(() => undefined));
+  await press(button);
+  await waitFor(() => expect(takePhoto).toHaveBeenCalled());
+  takePhoto.mockRestore();
+  screen.unmount();
+  await phone.camera.leavePicture();
 }
 
 beforeEach(() => {
@@ -240,6 +252,33 @@ test('a finished voice note and a taken photo are kept when the screen closes me
       { mediaKind: 'photo', replyToMessageId: 'asked', metadata: { evidence: { locationState: 'unavailable' } } },
     ]),
   );
+});
+
+test('a photo behind whose camera the application was ended is sent as of then, where he took it for, once', async () => {
+  jest.spyOn(Image, 'getSize').mockImplementation((_, tell) => tell?.(640, 480));
+  await openAndDieBehindCamera('Trimite o fotografie');
+  const [takenIn, before] = [threadId, clock.now()];
+  await phone.time.advance(3_600_000);
+  threadId = 'another';
+  jest.mocked(useLocalSearchParams).mockReturnValue({ threadId });
+  await open();
+  threadId = takenIn;
+  await waitFor(async () => expect(await captured()).toHaveLength(1));
+  screen.unmount();
+  jest.mocked(useLocalSearchParams).mockReturnValue({ threadId });
+  await open();
+  const [{ metadata, mediaKind }, ...others] = (await captured()) as [MediaManifest];
+  expect([mediaKind, others]).toEqual(['photo', []]);
+  expect((metadata as { capturedAt: number }).capturedAt).toBeLessThanOrEqual(before);
+});
+
+test('a proof behind whose camera the application was ended is asked for again: nobody knows when he took it', async () => {
+  intent = 'proof_request';
+  await openAndDieBehindCamera('Fotografiază dovada cerută');
+  await open();
+  await waitFor(() => expect(alertService.current()?.title).toBe('Fă din nou fotografia cerută'));
+  act(() => alertService.current()!.answer(0));
+  expect(await captured()).toEqual([]);
 });
 
 test('what he types, says and photographs stays his when the server renews his session meanwhile', async () => {

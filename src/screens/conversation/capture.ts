@@ -1,6 +1,10 @@
+import { Image } from 'react-native';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
+import { addressOfSealedFile } from '@/platform/sealedFiles';
+import { alertService } from '@/services/feedback/alertService';
+import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import {
   getMobileAgentRelease1VerifiedEvidence,
   recordMobileAgentRelease1WorkerConversationPhoto,
@@ -8,11 +12,18 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { evidenceForPhoto } from '@/services/mobileAgent/conversations/proofEvidence';
 import type { CapturedSession } from '@/store/signedIn';
-import { officeTime } from '@/utils/time';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import type { MediaDestination } from './conversationRules';
 import type { ScreenLink } from './useHeldView';
 
 const PHOTO_QUALITY = 0.75;
+const NOT_SAVED = 'Fotografia nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.';
+
+const PROOF_LOST = {
+  title: 'Fă din nou fotografia cerută',
+  message:
+    'Telefonul a închis aplicația cât o făceai, așa că nu se știe sigur când și unde ai făcut-o. Nu a fost trimisă.',
+};
 
 /** Where a voice note or photo goes, and for whom. */
 export interface Capture extends ScreenLink {
@@ -23,6 +34,11 @@ export interface Capture extends ScreenLink {
   refresh(): Promise<void>;
 }
 
+/** What the next process has to know of a photo, should Android end this one behind the camera. */
+type BegunPhoto = Pick<Capture, 'destination' | 'isProof'> & { openedAt: OfficeTime };
+
+const photoOwner = ({ companyId, workerId }: CapturedSession) => JSON.stringify(['conversation', companyId, workerId]);
+
 /** Sealed or not, nobody comes back for the plain file. */
 export async function discardCapture(uri: string | null): Promise<void> {
   if (uri) await files.remove(uri).catch(() => undefined);
@@ -30,7 +46,9 @@ export async function discardCapture(uri: string | null): Promise<void> {
 
 /** Answers whether one was taken. Once the camera has answered it is saved, also for a screen that has closed. */
 async function savePhoto({ worker, destination, replyToMessageId, isProof }: Capture): Promise<boolean> {
-  const taken = await camera.takePhoto({ quality: PHOTO_QUALITY });
+  const begun: BegunPhoto = { destination, isProof, openedAt: officeTime.now() };
+  const take = () => camera.takePhoto({ quality: PHOTO_QUALITY });
+  const taken = await takingPhotoOf(photoOwner(worker), take, begun);
   if (!taken) return false;
   const { uri: photoUri, mimeType, width, height } = taken;
   const photo = { worker, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
@@ -57,6 +75,35 @@ export async function takeConversationPhoto(capture: Capture): Promise<void> {
     if (status !== 'granted') showError('Camera nu este permisă. Activează permisiunea pentru a trimite fotografia.');
     else if (isCurrent() && (await savePhoto(capture))) await refresh();
   } catch {
-    showError('Fotografia nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
+    showError(NOT_SAVED);
+  }
+}
+
+/** The camera tells it only to the process that has opened it. */
+async function sizeOf(photoUri: string): Promise<{ width: number; height: number }> {
+  const { address, release } = await addressOfSealedFile(photoUri);
+  return new Promise<{ width: number; height: number }>((resolve, reject) =>
+    Image.getSize(address, (width, height) => resolve({ width, height }), reject),
+  ).finally(release);
+}
+
+type LeftPhotoLink = Pick<Capture, 'worker' | 'showError' | 'refresh'>;
+
+/** What he took when Android had ended the application goes where he took it for. Never rejects. */
+export async function sendLeftPhoto({ worker, showError, refresh }: LeftPhotoLink): Promise<void> {
+  const { uris, details } = await photosLeftFor<BegunPhoto>(photoOwner(worker));
+  const [photoUri] = uris;
+  if (!photoUri || !details) return;
+  try {
+    // A proof says when and where it was taken, and only the camera knows how long it was open.
+    if (details.isProof) return void alertService.show(PROOF_LOST);
+    const { destination, openedAt: capturedAt } = details;
+    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt };
+    await recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
+    await refresh();
+  } catch {
+    showError(NOT_SAVED);
+  } finally {
+    await discardCapture(photoUri);
   }
 }

@@ -14,7 +14,7 @@ import type { ConversationMessage } from '@/services/mobileAgent/conversationMes
 import { queueConversationText, requeueConversationText } from '@/services/mobileAgent/conversations/sending';
 import { isCompleteOwner } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
-import { type Capture, takeConversationPhoto } from './capture';
+import { type Capture, sendLeftPhoto, takeConversationPhoto } from './capture';
 import {
   asksForProof,
   type ConversationAddress,
@@ -115,17 +115,16 @@ export function useConversation(opened: ConversationAddress) {
   const isDraftReady = draft.value !== null && draft.status === 'saved';
   const isFree = isWritable(view) && !isSending && !isTakingPhoto;
   const destination = mediaDestinationOf(address, view, draft.value?.context);
+  const link = { ...screen, worker, refresh: async () => (isCurrent() ? refresh() : undefined) };
   const capture: Capture | null =
     isFree && isDraftReady && draft.isLinked && view && destination
-      ? {
-          ...screen,
-          worker,
-          destination,
-          replyToMessageId: view.replyToMessageId,
-          isProof: asksForProof(view),
-          refresh: async () => (isCurrent() ? refresh() : undefined),
-        }
+      ? { ...link, destination, replyToMessageId: view.replyToMessageId, isProof: asksForProof(view) }
       : null;
+  const isLoaded = view !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was left behind is taken up once, and shown then
+  useEffect(() => {
+    if (isLoaded) void sendLeftPhoto(link);
+  }, [isLoaded]);
   const voice = useVoiceNote(capture);
   const isCapturing = voice.isRecording || voice.isSaving || isTakingPhoto;
 

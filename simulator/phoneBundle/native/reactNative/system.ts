@@ -47,7 +47,11 @@ export function systemModules({ link, emit, timers, enter, outside }: Process): 
     },
     FileReaderModule: {},
     I18nManager: { getConstants: () => ({ isRTL: false, doLeftAndRightSwapInRTL: true, localeIdentifier: 'ro_RO' }) },
-    ImageLoader: { getSize: async () => [1, 1], prefetchImage: async () => true, queryCache: async () => ({}) },
+    ImageLoader: {
+      getSize: async () => ({ width: 1, height: 1 }),
+      prefetchImage: async () => true,
+      queryCache: async () => ({}),
+    },
     IntentAndroid: {
       getInitialURL: () => link.services.links.initialUrl(),
       canOpenURL: (url: string) => link.services.links.canOpen(url),

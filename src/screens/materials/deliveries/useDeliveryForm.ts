@@ -3,9 +3,9 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
-import { photosLeftFor, takingPhotoOf } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { failureCode } from '@/services/foundation/callFailure';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
@@ -164,7 +164,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       isUnreadable: begun === undefined,
       error: begun === undefined ? RECEIPT_UNREADABLE : null,
     });
-    const [left] = (await operations.phoneIsOnline()) ? await photosLeftFor(cameraFor(delivery)) : [];
+    const [left] = (await operations.phoneIsOnline()) ? (await photosLeftFor(cameraFor(delivery))).uris : [];
     if (left && opening === latest.current?.opening) addPhoto(async () => left);
   }
 

@@ -1,5 +1,3 @@
-import { camera } from '#platform/camera';
-import { keyValue } from '#platform/keyValue';
 import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
@@ -20,29 +18,6 @@ export type LucrarePhotoUpload = (photo: {
 
 export const MAX_LUCRARE_PHOTOS = 10;
 export const NO_INTERNET_FOR_PHOTOS = 'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să trimiți poze.';
-
-const CAMERA_OPEN_FOR_KEY = '@lucrare_photo_camera_v1';
-
-/** Says whose photo it will be: Android may end the application behind the camera, and has the photo for the next. */
-export async function takingPhotoOf<Photo>(subject: string, take: () => Promise<Photo>): Promise<Photo> {
-  await keyValue.setItem(CAMERA_OPEN_FOR_KEY, subject).catch(() => undefined);
-  try {
-    return await take();
-  } finally {
-    await keyValue.removeItem(CAMERA_OPEN_FOR_KEY).catch(() => undefined);
-  }
-}
-
-/** Never rejects. */
-export async function photosLeftFor(subject: string): Promise<string[]> {
-  try {
-    if ((await keyValue.getItem(CAMERA_OPEN_FOR_KEY)) !== subject) return [];
-    await keyValue.removeItem(CAMERA_OPEN_FOR_KEY);
-    return await camera.takeLeftPhotos();
-  } catch {
-    return [];
-  }
-}
 
 export function lucrarePhotoMime(uri: string): string {
   const extension = uri.split('?')[0]!.split('.').pop()!.toLowerCase();
