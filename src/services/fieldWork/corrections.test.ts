@@ -79,9 +79,13 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
 
   expect(await reopenRefused(id)).toEqual(expect.any(String));
   expect(await toSend[actionType]!()).toMatchObject({ payload, corrects: id });
-  await recordMobileAgentRelease1FieldAction({ ...(action as object), corrects: id } as never);
-  expect(await listMobileAgentRelease1FieldActions(actionType)).not.toContainEqual(
-    expect.objectContaining({ operationId: id }),
-  );
+  const correct = (operationId?: string) =>
+    recordMobileAgentRelease1FieldAction({ ...(action as object), operationId, corrects: id } as never);
+  const listedIds = async () =>
+    (await listMobileAgentRelease1FieldActions(actionType)).map(({ operationId }) => operationId);
+  await expect(correct('too long'.repeat(100))).rejects.toThrow();
+  expect(await listedIds()).toContain(id);
+  await correct();
+  expect(await listedIds()).not.toContain(id);
   expect(await reopenRefused(id)).toBeNull();
 });

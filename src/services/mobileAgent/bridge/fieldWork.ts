@@ -33,9 +33,12 @@ export async function recordMobileAgentRelease1FieldAction({
   /** What the office has refused, and this one is recorded for: it leaves every list, for the expected owner. */
   corrects?: string | null;
 }) {
-  // Before it is recorded: with that, every list is read again.
-  if (corrects && action.expectedOwner) await rememberCorrected(action.expectedOwner, corrects);
-  return host().recordFieldAction(action);
+  const answer = await host().recordFieldAction(action);
+  // At once: with the record, every list is about to be read again.
+  if (corrects && action.expectedOwner && answer.status === 'recorded') {
+    await rememberCorrected(action.expectedOwner, corrects).catch(() => undefined);
+  }
+  return answer;
 }
 
 export const retryMobileAgentRelease1FieldAction = (operationId: string) => host().retryFieldAction(operationId);
