@@ -1,5 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { act, configure, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { NavigationContext } from 'expo-router/react-navigation';
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
@@ -20,7 +20,6 @@ import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
 
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() } }));
-configure({ asyncUtilTimeout: 10_000 });
 
 const SITES = ['Bloc', 'Școală'].map((name) => ({ _id: name, name, status: 'in_executie' }));
 const RECORDED = { _id: '1', lineCode: '01', quantityDeltaMilli: 3000, dayKey: '2026-06-01', recordedByName: 'Dan' };
@@ -266,6 +265,12 @@ describe('a refused quantity', () => {
     );
     await worksiteQuantitiesStore.markRejected(key, 'code', 'Nu mai ești trecut pe acest șantier.');
   }
+  async function removeRefused(): Promise<void> {
+    await press('Scoate de pe telefon');
+    await press('Păstrează cantitatea');
+    await press('Scoate de pe telefon');
+    await press('Da, șterge cantitatea');
+  }
   beforeEach(async () => {
     for (const { open } of gates.values()) open();
     await showSignedIn(<CantitatiScreen />);
@@ -284,9 +289,9 @@ describe('a refused quantity', () => {
 
     screen.getByText('Poze (1 din 5)');
     fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Bloc' }));
-    await press('Scoate de pe telefon');
+    await removeRefused();
     await press('01 Zid la Bloc');
-    screen.getByText('Poze (0 din 5)');
+    await screen.findByText('Poze (0 din 5)');
   });
 
   test('is told on the home screen, and seen first, also when its chief has left the site', async () => {
@@ -296,7 +301,7 @@ describe('a refused quantity', () => {
     await screen.findByText('Ai cantități refuzate de birou');
     screen.rerender(<CantitatiScreen />);
     await screen.findByText('Nu mai ești trecut pe acest șantier.');
-    await press('Scoate de pe telefon');
+    await removeRefused();
     await waitFor(() => expect(screen.queryAllByRole('radio').length).toBe(2));
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
   });
@@ -352,12 +357,12 @@ describe('a refused quantity', () => {
     await become(BOGDAN, 'sef_santier');
     await screen.findByText('02 · Tencuială');
     const reading = jest.spyOn(worksiteQuantitiesStore, 'listForProject').mockRejectedValue(new Error('SQLITE_IOERR'));
-    await press('Scoate de pe telefon');
+    await removeRefused();
     await screen.findByText(/^Cantitățile de pe telefon nu pot fi citite/);
     screen.getByText('02 · Tencuială');
     reading.mockRestore();
     await press('Încearcă din nou');
     await waitFor(() => expect(screen.queryByText(/^Cantitățile de pe telefon nu pot/)).toBeNull());
-    expect(screen.getAllByText('Refuzată')).toHaveLength(1);
+    await waitFor(() => expect(screen.getAllByText('Refuzată')).toHaveLength(1));
   });
 });

@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { fieldLayout } from '@/components/fieldWork/pieces';
+import { GiveUpLink } from '@/components/GiveUpLink';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
@@ -31,8 +32,9 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
   const { state, photoUris } = row;
   const { text, color } = BADGES[state];
   const count = photoUris.length;
+  const quantity = quantityWords(row.quantityDeltaMilli, row.unitLabel, row.unitMultiplier);
   const facts = [
-    quantityWords(row.quantityDeltaMilli, row.unitLabel, row.unitMultiplier),
+    quantity,
     copy(dayWords(row.dayKey)),
     count > 0 && copy(count === 1 ? '1 poză' : '{{count}} poze', { count }),
   ];
@@ -57,7 +59,13 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
           </FontScaleText>
           <View style={fieldLayout.pair}>
             <TextLink label={copy('Corectează și trimite din nou')} onPress={onCorrect} />
-            <TextLink tone="neutral" label={copy('Scoate de pe telefon')} onPress={onDismiss} />
+            <GiveUpLink
+              label={copy('Scoate de pe telefon')}
+              title={copy('Ștergi cantitatea refuzată, {{quantity}}?', { quantity })}
+              confirmLabel={copy('Da, șterge cantitatea')}
+              cancelLabel={copy('Păstrează cantitatea')}
+              onGiveUp={onDismiss}
+            />
           </View>
         </View>
       )}
