@@ -4,7 +4,7 @@ import Svg, { Defs, Ellipse, RadialGradient, Stop } from 'react-native-svg';
 import { toTransparent } from '@/theme/ink';
 import { useGradientId } from './gradient';
 import { decorative } from './Icon';
-import { onUiThread, useAnimatedValue } from './motion';
+import { swing, useAnimatedValue } from './motion';
 
 interface Size {
   w: number;
@@ -53,20 +53,13 @@ export function InkGlow({
   const gradient = useGradientId();
 
   useEffect(() => {
-    if (!isBreathing) {
-      breath.setValue(1);
-      return;
-    }
-    const half = { duration: BREATH_MS, easing: Easing.inOut(Easing.quad), ...onUiThread };
-    const breathing = Animated.loop(
-      Animated.sequence([
-        Animated.timing(breath, { toValue: 1, ...half }),
-        Animated.timing(breath, { toValue: EXHALED, ...half }),
-      ]),
-      { resetBeforeIteration: false },
-    );
+    if (!isBreathing) return;
+    const breathing = swing(breath, [1, EXHALED], { duration: BREATH_MS, easing: Easing.inOut(Easing.quad) });
     breathing.start();
-    return () => breathing.stop();
+    return () => {
+      breathing.stop();
+      breath.setValue(1);
+    };
   }, [isBreathing, breath]);
 
   const ry = radius * h;

@@ -1,14 +1,15 @@
 import { useEffect } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { isFeedOwner, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { useWorkerSession } from './useWorkerSession';
 
-const NONE: WorkerNotification[] = [];
+const NONE: { items: WorkerNotification[]; unreadCount: number } = { items: [], unreadCount: 0 };
 
 /** The signed-in worker's own notifications, newest first. */
-export function useNotificationFeed(): { items: WorkerNotification[]; unreadCount: number } {
+export function useNotificationFeed(): typeof NONE {
   const { key } = useWorkerSession();
-  const { owner, items, unreadCount, refresh } = useNotificationStore();
+  const refresh = useNotificationStore((feed) => feed.refresh);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another feed
   useEffect(() => {
@@ -16,5 +17,8 @@ export function useNotificationFeed(): { items: WorkerNotification[]; unreadCoun
     refresh().catch(() => undefined);
   }, [refresh, key]);
 
-  return isFeedOwner(owner) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
+  // Most refreshes find nothing new, and draw nothing again.
+  return useNotificationStore(
+    useShallow(({ owner, items, unreadCount }) => (isFeedOwner(owner) ? { items, unreadCount } : NONE)),
+  );
 }

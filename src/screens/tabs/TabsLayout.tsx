@@ -1,5 +1,5 @@
 import { router, Tabs } from 'expo-router';
-import { useDeferredValue, useEffect, useState } from 'react';
+import { memo, useDeferredValue, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -43,11 +43,10 @@ export function TabsLayout() {
 }
 
 function WorkerTabs() {
-  const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
   const upgradeRequired = useAuthStore((session) => session.upgradeRequired);
   const { workerId } = useSessionOwner();
-  const [bannerHeight, setBannerHeight] = useState(0);
+  const [bannerOffset, setBannerOffset] = useState(0);
   const [refused, setRefused] = useState<SignIn | null>(null);
   // Whoever has signed in since is not told, nor asked to sign in again.
   const isRefused = useAuthStore((state) => isSameSignIn(refused, new CapturedSession(state)));
@@ -73,26 +72,11 @@ function WorkerTabs() {
 
   return (
     <ErrorBoundary>
-      <TopBannerOffsetContext value={upgradeRequired ? resolveBannerContentOffset(bannerHeight, top) : 0}>
-        <TabSwipe>
-          <Tabs
-            backBehavior="history"
-            detachInactiveScreens={false}
-            screenOptions={screenOptions}
-            tabBar={(props) => <WorkerTabBar {...props} />}
-          >
-            {WORKER_TABS.map(({ route, button }) => (
-              <Tabs.Screen
-                key={route}
-                name={route}
-                options={{ lazy: !(button && isTimeForOtherTabs), title: button && copy(button.title) }}
-              />
-            ))}
-          </Tabs>
-        </TabSwipe>
+      <TopBannerOffsetContext value={upgradeRequired ? bannerOffset : 0}>
+        <TabScreens isTimeForAll={isTimeForOtherTabs} />
       </TopBannerOffsetContext>
       <View
-        onLayout={({ nativeEvent }) => setBannerHeight(Math.round(nativeEvent.layout.height))}
+        onLayout={({ nativeEvent }) => setBannerOffset(resolveBannerContentOffset(nativeEvent.layout.height, top))}
         style={[styles.banners, { paddingTop: top }]}
         testID="tabs-top-banners"
       >
@@ -108,6 +92,29 @@ function WorkerTabs() {
     </ErrorBoundary>
   );
 }
+
+/** The shell around them learns of syncs, banners and sessions all day, and none of that may draw them again. */
+const TabScreens = memo(({ isTimeForAll }: { isTimeForAll: boolean }) => {
+  const { copy } = useMobileCopy();
+  return (
+    <TabSwipe>
+      <Tabs
+        backBehavior="history"
+        detachInactiveScreens={false}
+        screenOptions={screenOptions}
+        tabBar={(props) => <WorkerTabBar {...props} />}
+      >
+        {WORKER_TABS.map(({ route, button }) => (
+          <Tabs.Screen
+            key={route}
+            name={route}
+            options={{ lazy: !(button && isTimeForAll), title: button && copy(button.title) }}
+          />
+        ))}
+      </Tabs>
+    </TabSwipe>
+  );
+});
 
 /** Asked here: at the sign-in there are other questions. */
 function usePushRegistration(): void {
