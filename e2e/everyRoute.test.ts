@@ -72,7 +72,10 @@ test.each([
     if (route !== EMPTY_ROUTE) await page.waitForFunction(() => document.body.innerText.trim() !== '');
     const broken = page.getByText(BROKEN).filter({ visible: true });
     if ((await broken.count()) > 0) note(await broken.first().innerText());
-    for (const lost of await page.evaluate(findLostControls)) note(lost);
+    // A screen that still slides in covers its neighbour's buttons, or its own are on their way.
+    await until(async () =>
+      expect({ route, lost: await page.evaluate(findLostControls) }).toEqual({ route, lost: [] }),
+    );
   }
   page.removeAllListeners('console');
   expect(faults).toEqual([]);

@@ -1,5 +1,5 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
-import { act, fireEvent, render, screen } from '@testing-library/react-native';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import type { ReactElement, ReactNode } from 'react';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
@@ -24,3 +24,6 @@ export async function press(name: string | RegExp): Promise<void> {
   const buttons = await screen.findAllByRole('button', { name, disabled: false }, { timeout: 10_000 });
   await act(async () => fireEvent.press(buttons.at(-1)!));
 }
+
+/** For a `queryAll`. A failed comparison of the element itself would print all of React, for seconds at each look. */
+export const waitUntilGone = (findAll: () => unknown[]) => waitFor(() => expect(findAll().length).toBe(0));

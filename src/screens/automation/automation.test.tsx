@@ -1,7 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
 import { Text } from 'react-native';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { automationSimulationService } from '@/services/qa/automation';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { AutomationActionRouteScreen } from './AutomationActionRouteScreen';
@@ -75,7 +75,7 @@ test('a run is marked above every screen until the status screen ends it', async
   ]);
 
   await press('Reset preset');
-  await waitFor(() => expect(screen.queryByTestId('automation-simulation-banner')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByTestId('automation-simulation-banner'));
   expect(await value('run-id')).toBe('none');
   expect(screen.getByText('page')).toBeTruthy();
 });

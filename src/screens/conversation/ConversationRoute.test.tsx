@@ -5,7 +5,7 @@ import { Image } from 'react-native';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
@@ -49,12 +49,12 @@ const captured = async () =>
 async function open(): Promise<void> {
   await showSignedIn(<ConversationRoute />);
   await screen.findByText('Bună');
-  await waitFor(() => expect(screen.queryByText('Se recuperează ciorna…')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByText('Se recuperează ciorna…'));
 }
 
 async function type(text: string): Promise<void> {
   fireEvent.changeText(input(), text);
-  await waitFor(() => expect(screen.queryByText('Se salvează ciorna…')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByText('Se salvează ciorna…'));
 }
 
 async function recordFor(ms: number): Promise<void> {

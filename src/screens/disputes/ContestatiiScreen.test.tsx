@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN } from '@/services/notifications/testing';
@@ -46,6 +46,6 @@ test('a dispute that the server refuses can be given up, and only that one', asy
   expect(await queue.list('dispute')).toHaveLength(2);
   await press(/^Renunță la contestația pentru/);
   await press('Da, șterge contestația');
-  await waitFor(() => expect(screen.queryByText(/^Serverul a refuzat/)).toBeNull());
+  await waitUntilGone(() => screen.queryAllByText(/^Serverul a refuzat/));
   expect(await queue.list('dispute')).toEqual([waiting]);
 });

@@ -72,7 +72,7 @@ test('more signed documents join the list once each, also after a page that got 
 
   isSilent = false;
   await press('Încearcă din nou');
-  await waitFor(() => expect(screen.getAllByText('Deschide copia')).toHaveLength(3));
+  await waitFor(() => expect(screen.getAllByText('Deschide copia').length).toBe(3));
   await waitFor(() =>
     expect(screen.getAllByRole('button', { name: /Deschide copia/, disabled: false })).toHaveLength(3),
   );

@@ -1,9 +1,9 @@
 import { act, screen, waitFor } from '@testing-library/react-native';
 import { router } from 'expo-router';
-import { Profiler } from 'react';
+import { isValidElement, Profiler } from 'react';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
 import { singleCalls } from '@/services/foundation/callNow';
@@ -183,17 +183,21 @@ test('pay, suspect days and what was put off belong to one worker', async () => 
   expect(traces()).toHaveLength(1);
 });
 
+/** What moves still changes its style. */
+const drawn = () =>
+  JSON.stringify(screen.toJSON(), (name, value) => (name === 'style' || isValidElement(value) ? null : value));
+
 test('a renewed token changes and reads nothing, and every door still opens', async () => {
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 4)], nextCursor: null });
   await showSignedIn(<HomeScreen />);
   await screen.findByLabelText('ZI ÎNCHEIATĂ. Ore azi: 4h 0m');
   await screen.findByLabelText(/90h 0m aprobate pentru salariu/);
-  await waitFor(() => expect(screen.queryByLabelText(/^Se încarcă/)).toBeNull());
-  const shown = screen.toJSON();
+  await waitUntilGone(() => screen.queryAllByLabelText(/^Se încarcă/));
+  const shown = drawn();
   ledger.listAttendanceHistory.mockClear();
   // The server has not answered under it yet.
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
-  expect(screen.toJSON()).toEqual(shown);
+  expect(drawn()).toBe(shown);
   expect(ledger.listAttendanceHistory).not.toHaveBeenCalled();
   await press('Toate mesajele');
   expect(router.push).toHaveBeenLastCalledWith('/conversatii');
@@ -212,5 +216,5 @@ test('news that cannot be read is said to be so, and a retry that succeeds takes
   office.mockResolvedValue(NO_MESSAGES as never);
   feed.mockResolvedValue([]);
   await press('Încearcă din nou');
-  await waitFor(() => expect(screen.queryAllByText(/^(Conversațiile|Notificările) nu pot|^Se încarcă/)).toEqual([]));
+  await waitUntilGone(() => screen.queryAllByText(/^(Conversațiile|Notificările) nu pot|^Se încarcă/));
 });

@@ -2,7 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { backKey } from '#platform/backKey';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
@@ -44,7 +44,7 @@ test('a request that the backend does not answer waits on the phone, holds nobod
     await press(end);
     await press(/^15 \S+ \d{4}$/);
   }
-  await waitFor(() => expect(screen.queryByText('Alege prima și ultima zi, în ordine.')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByText('Alege prima și ultima zi, în ordine.'));
 
   act(() => signInAs(CARMEN));
   await screen.findByRole('button', { name: 'Trimite cererea', disabled: false });
@@ -108,7 +108,7 @@ test('a waiting withdrawal shows whether its request has changed, also without i
   await showSignedIn(<ConcediiScreen />);
   await press('Retrage cererea');
   await press('Confirmă retragerea');
-  await waitFor(() => expect(screen.getAllByText('Retragere în așteptare')).toHaveLength(2));
+  await waitFor(() => expect(screen.getAllByText('Retragere în așteptare').length).toBe(2));
   screen.getByText('Retragere de verificat');
   screen.getByText('Cerere de concediu');
   screen.getByText('01.03.2027 – 20.03.2027 · 20 de zile');

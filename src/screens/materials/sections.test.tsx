@@ -1,10 +1,10 @@
 import { phone } from '@simulator/testing/phone';
-import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
 import { keyValue } from '#platform/keyValue';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
@@ -283,7 +283,7 @@ describe('site deliveries', () => {
     await press('Închide');
     await open('Nord');
     await act(async () => answer.resolve({ receipt: { receiptStatus: 'success', committed: 1 } }));
-    await waitFor(() => expect(screen.queryByLabelText('Cantitate primită Nisip')).toBeNull());
+    await waitUntilGone(() => screen.queryAllByLabelText('Cantitate primită Nisip'));
   });
 
   test.each(['invalid_session', 'not_on_site'])(
@@ -379,7 +379,7 @@ describe('site deliveries', () => {
     const reads = loadDeliveries.mock.calls.length;
     await open('Nord');
     await press('Confirm ce a venit');
-    await waitFor(() => expect(screen.queryByText(/^De primit pe șantier/)).toBeNull());
+    await waitUntilGone(() => screen.queryAllByText(/^De primit pe șantier/));
     screen.getByText(/Biroul face NIR-ul/);
     expect(loadDeliveries.mock.calls.length).toBe(reads + 1);
   });
@@ -462,7 +462,7 @@ test('a reason that was written for one request never rejects another, when the 
   await press('Respinge');
   fireEvent.changeText(screen.getByLabelText('Motivul respingerii'), 'Avem în depozit');
   screen.rerender(section(1));
-  await waitFor(() => expect(screen.queryByLabelText('Motivul respingerii')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByLabelText('Motivul respingerii'));
   await press('Respinge');
   expect(screen.getByLabelText('Motivul respingerii')).toHaveProp('value', '');
 });

@@ -1,5 +1,5 @@
-import { act, screen, waitFor } from '@testing-library/react-native';
-import { press, showSignedIn } from '@/components/testing';
+import { act, screen } from '@testing-library/react-native';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import type { RestoreCandidate, RestoreReceipt } from '@/services/recovery/formats';
 import { attendanceRestoreService } from '@/services/restore/client';
 import { attendanceRestoreForeground, type RestoreSnapshot } from '@/services/restore/runner';
@@ -131,7 +131,7 @@ test('a worker whose restore does not end can record without it, also without a 
   expect(leave).not.toHaveBeenCalled();
   inspect.mockReturnValue(new Promise(() => undefined));
   await press('Da, oprește recuperarea');
-  await waitFor(() => expect(screen.queryByTestId('restore-leave')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByTestId('restore-leave'));
   screen.getByTestId('restore-continue');
   expect(leave).toHaveBeenCalledTimes(1);
 });

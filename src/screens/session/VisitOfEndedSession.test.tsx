@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
-import { Phone } from '@/components/testing';
+import { Phone, waitUntilGone } from '@/components/testing';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
@@ -100,6 +100,6 @@ test('a visit that goes on stays, and one that the core has ended itself goes', 
   alert.mockClear();
   await waitFor(() => expect(screen.getByText('Am terminat')).toBeEnabled());
   finish();
-  await waitFor(() => expect(screen.queryByText(/Bloc A/)).toBeNull());
+  await waitUntilGone(() => screen.queryAllByText(/Bloc A/));
   expect(alert).toHaveBeenCalledTimes(1);
 });
