@@ -78,25 +78,25 @@ export async function updatePendingCounts(engine: OfflineSyncService): Promise<v
     const legacy = await countLegacy(engine, owner.workerId);
     const expired = await engine.getExpiredTokenQueueWorkerStats(owner.workerId);
     const ledger = await countLedger(engine, owner);
-    const reviews = await engine
-      .getAttendanceReviewCount()
-      .catch(() => Math.max(ledger.needsReview, ledger.deadLetters));
     const native = await countNative(engine, owner.workerId, now);
-    const failedForGood = (await engine.getNativeFailedTerminalReviewItem(owner.workerId)) ? 1 : 0;
-    const pointer = await engine.getActiveSessionMirrorConsistency(owner.workerId).catch(() => null);
+    const failedForGood = await engine.getNativeFailedTerminalReviewItem(owner.workerId);
+    const orphanedPointer = await engine.getActiveSessionMirrorReviewItem(owner.workerId);
+    const reviews = await engine
+      .getAttendanceReviewCount([failedForGood, orphanedPointer])
+      .catch(() => Math.max(ledger.needsReview, ledger.deadLetters));
 
     const retryable =
-      legacy.critical + expired.replayableCritical + ledger.active + native.depth + (pointer?.critical ? 1 : 0);
+      legacy.critical + expired.replayableCritical + ledger.active + native.depth + (orphanedPointer ? 1 : 0);
     if (number < recounts.shown) return;
     recounts.shown = number;
     const beyondLedger = legacy.depth + legacy.foreign + expired.replayableTotal + native.depth;
-    const isSettled = beyondLedger === 0 && failedForGood === 0 && !pointer?.critical;
+    const isSettled = beyondLedger === 0 && !failedForGood && !orphanedPointer;
     recounts.settled = isSettled ? { circumstances, at: phoneTime.monotonic() } : null;
     Object.assign(engine.status, {
       pendingCount: legacy.pending + ledger.active + native.depth,
       failedCount: legacy.failed,
       expiredTokenQueueCount: expired.replayableTotal,
-      criticalPendingCount: retryable + ledger.needsReview + failedForGood,
+      criticalPendingCount: retryable + ledger.needsReview + (failedForGood ? 1 : 0),
       retryableCriticalPendingCount: retryable,
       foreignWorkerSyncQueueCount: legacy.foreign,
       foreignWorkerExpiredQueueCount: expired.foreignTotal,

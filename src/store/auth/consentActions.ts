@@ -245,9 +245,12 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
   }
 
   async function askForConsent(guard: ConsentGuard, choice: TrackingConsentRecord | null, sessionToken: string) {
-    if (choice?.unsent) await sendRefusal(guard, choice, sessionToken);
-    if (!guard.current()) return;
-    const latest = choice && (await consent.readOwnChoice(guard.owner));
+    let latest = choice;
+    if (choice?.unsent) {
+      await sendRefusal(guard, choice, sessionToken);
+      if (!guard.current()) return;
+      latest = await consent.readOwnChoice(guard.owner);
+    }
     let answer: PlainRecord | null;
     try {
       answer = await check(guard);

@@ -160,8 +160,8 @@ export function parseSessionGeneration(text: string | null): number | null {
 }
 
 /** The user's record repeats it: Android's secure store forgets what its keystore could not open for a moment. */
-export async function getStoredSessionGeneration(): Promise<number | null> {
-  const [text, { auth_user }] = await Promise.all([secureStore.getItem(GENERATION), readStoredCredentials()]);
+export async function getStoredSessionGeneration(credentials = readStoredCredentials()): Promise<number | null> {
+  const [text, { auth_user }] = await Promise.all([secureStore.getItem(GENERATION), credentials]);
   return parseSessionGeneration(text) ?? generationOf(attempt(() => JSON.parse(auth_user ?? 'null')));
 }
 

@@ -61,9 +61,10 @@ export function createRestore(
   async function takeUp(isUntouched: () => boolean): Promise<HeldSession | null> {
     // What cannot be finished now stays void or decided, as the reader sees it.
     await finishCredentialChanges().catch(() => undefined);
+    const reading = readStoredCredentials();
     const [credentials, sessionGeneration, gate] = await Promise.all([
-      readStoredCredentials(),
-      getStoredSessionGeneration(),
+      reading,
+      getStoredSessionGeneration(reading),
       getStoredSessionVersionGate(),
     ]);
     const { session_token: sessionToken, auth_user: userText } = credentials;

@@ -50,6 +50,9 @@ export interface FailedSyncItem {
   data: PlainRecord;
 }
 
+/** What is in no list: the core's failure for good, and the pointer to a visit that is gone. */
+type UnlistedItems = readonly (AttendanceReviewItem | null)[];
+
 interface Owner {
   companyId: string | null;
   workerId: string | null;
@@ -75,7 +78,7 @@ export function countRecords(items: readonly AttendanceReviewItem[]): number {
 export async function getAttendanceReviewItems(
   engine: OfflineSyncService,
   limit = SHOWN_ITEMS,
-  { failOnLedgerReadError = false }: { failOnLedgerReadError?: boolean } = {},
+  { failOnLedgerReadError = false, unlisted }: { failOnLedgerReadError?: boolean; unlisted?: UnlistedItems } = {},
 ): Promise<AttendanceReviewItem[]> {
   const count = within(limit);
   const owner = signedInOwner(engine);
@@ -91,21 +94,24 @@ export async function getAttendanceReviewItems(
   const records = store ? await read(listNeedsReviewRecords(store, owner)) : [];
   const alreadyListed = new Set(deadLetters.map(({ entryId }) => entryId));
   const waiting = records.filter((record) => !alreadyListed.has(record.entryId ?? record.sessionId ?? record.reviewId));
-  const native = await engine.getNativeFailedTerminalReviewItem(owner.workerId);
-  const pointer = await engine.getActiveSessionMirrorReviewItem(owner.workerId);
+  const others = unlisted ?? [
+    await engine.getNativeFailedTerminalReviewItem(owner.workerId),
+    await engine.getActiveSessionMirrorReviewItem(owner.workerId),
+  ];
 
   const items = [
     ...legacy.map(fromLegacyDeadLetter),
     ...deadLetters.map(fromDeadLetter),
     ...waiting.map(fromNeedsReviewRecord),
-    ...[native, pointer].filter((item) => item !== null),
+    ...others.filter((item) => item !== null),
   ];
   engine.status.attendanceReviewCount = countRecords(items);
   return items.sort((one, other) => (other.movedAt ?? 0) - (one.movedAt ?? 0)).slice(0, count);
 }
 
-export async function getAttendanceReviewCount(engine: OfflineSyncService): Promise<number> {
-  return countRecords(await engine.getAttendanceReviewItems(SHOWN_ITEMS));
+/** `unlisted` spares looking for them a second time. */
+export async function getAttendanceReviewCount(engine: OfflineSyncService, unlisted?: UnlistedItems): Promise<number> {
+  return countRecords(await engine.getAttendanceReviewItems(SHOWN_ITEMS, { unlisted }));
 }
 
 async function listLegacyDeadLetters({ workerId }: Owner, limit: number): Promise<DeadLetterItem[]> {
