@@ -40,6 +40,9 @@ test('what was counted is there again when the form is opened anew, until the of
   act(() => form.current.type('i', '11'));
   unmount();
   const { result: again } = renderHook(() => useReceiptForm(() => undefined));
+  // The office has lowered the delivery for a moment.
+  await act(() => again.current.openReceipt(delivered(8)));
+  await waitFor(() => expect(again.current.entered).toEqual({ i: '8' }));
   await act(() => again.current.openReceipt(delivered(15)));
   await waitFor(() => expect(again.current.entered).toEqual({ i: '11' }));
   const counted = { receipt: { receiptStatus: 'success' }, result: { success: true } };
