@@ -131,6 +131,8 @@ export interface Tables {
     /** Without it the plain tracking consent applies. */
     usesWorkerNotice: boolean;
     versionGate: VersionGate | null;
+    /** Whoever is back on his site by then was at lunch. */
+    lunchReturnGraceMinutes?: number;
     activitySettings?: ActivitySettings;
   };
   workers: {

@@ -73,6 +73,30 @@ test('the core follows a change of how a worker is recorded, and of his firm’s
   expect(await openVisit()).toBeNull();
 });
 
+test('a lunch no longer than the firm grants ends no visit, and nobody who goes home late is awaited back', async () => {
+  await begin(({ controls, change }) => {
+    const [shift] = controls.listShifts({ workerId });
+    change((db) => {
+      db.patch('assignments', shift!._id, { startTime: '08:00', endTime: '10:00', weekdays: WEEK });
+      db.patch('companies', DEMONSTRATION.company, { lunchReturnGraceMinutes: 30 });
+    });
+  });
+  pocket.arrive();
+  await pass(HOUR);
+  pocket.leave();
+  await pass(20 * MINUTE);
+  pocket.arrive();
+  await pass(HOUR);
+  const leftAt = pocket.phone.time.now();
+  pocket.leave();
+  await pass(15 * MINUTE);
+  const [entry, ...others] = rules()
+    .listEntries({ workerId })
+    .filter(({ checkIn }) => checkIn >= pocket.shiftStart);
+  expect(others).toEqual([]);
+  expect(Math.abs(Number(entry?.checkOut) - leftAt)).toBeLessThan(2 * MINUTE);
+});
+
 test('made manual in mid-visit he is still seen to leave, and then left to himself', async () => {
   await begin();
   pocket.arrive();

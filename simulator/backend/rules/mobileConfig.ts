@@ -1,6 +1,6 @@
 import type { Document, Reader } from '../store';
 import { projectsOf } from './access';
-import { LUNCH_RETURN_GRACE_MINUTES, privacyPolicyFor } from './privacyPolicy';
+import { privacyPolicyFor } from './privacyPolicy';
 import { assignmentsOf } from './schedule';
 
 const DEFAULT_RADIUS = 300;
@@ -11,6 +11,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
   const { attendanceMode, attendanceRules: { canSelfClock = true, requirePhoto = false } = {} } = worker;
   const afterCheckIn = attendanceMode === 'supervisor_approval' ? 'supervisor_after_self_checkin' : 'none';
   const sites = attendanceSites(db, worker);
+  const company = db.get('companies', worker.companyId);
   const assignmentScope = {
     strictAssignmentScopeForAutoAttendance: true,
     assignmentScopeEmpty: sites.length === 0,
@@ -39,7 +40,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
           approvalPolicy: canSelfClock ? afterCheckIn : 'supervisor_only_can_create',
           locationPolicy: 'gps_preferred',
           exceptionThresholds: {
-            lunchReturnGraceMinutes: LUNCH_RETURN_GRACE_MINUTES,
+            lunchReturnGraceMinutes: company?.lunchReturnGraceMinutes ?? null,
             maxSessionHours: LONGEST_SHIFT_HOURS,
           },
         },
@@ -56,7 +57,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
       geofenceRadiusMeters: DEFAULT_RADIUS,
       syncIntervalMs: 30_000,
       maxShiftDurationMs: 16 * 3_600_000,
-      ...db.get('companies', worker.companyId)?.activitySettings,
+      ...company?.activitySettings,
     },
   };
 }

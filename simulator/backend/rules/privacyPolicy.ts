@@ -4,11 +4,9 @@ import { fingerprintOf } from './fingerprint';
 import { type PlannedShift, shiftsOfDay } from './schedule';
 
 const MINUTE = 60_000;
-/** A shorter absence is a break: before that time is over, the phone does not know that somebody has left. */
-export const LUNCH_RETURN_GRACE_MINUTES = 30;
 /** Workers come a little early and leave a little late: the phone may sense that too. */
 const BEFORE_SHIFT = 60 * MINUTE;
-const AFTER_SHIFT = (LUNCH_RETURN_GRACE_MINUTES + 15) * MINUTE;
+const AFTER_SHIFT = 45 * MINUTE;
 const LONGEST_CONTINUATION = 4 * 60 * MINUTE;
 const DAYS_AHEAD = 7;
 

@@ -75,7 +75,7 @@ export class Lookout {
     const { duties, since } = this.core.sensing.openHours();
     return {
       timing,
-      breakGraceMs: config.sameSiteBreakGraceMs ?? 0,
+      breakGraceMs: this.core.sensing.isShiftOver() ? 0 : (config.sameSiteBreakGraceMs ?? 0),
       sites: this.core.configuration.sites,
       openDuties: duties,
       watchingSince: since,

@@ -71,6 +71,17 @@ export class Sensing {
     return { duties, since };
   }
 
+  /** Whoever leaves the site after his shift has gone home. */
+  isShiftOver(): boolean {
+    const question = this.question();
+    const over = (question.policy?.continuationRules ?? []).filter(
+      ({ earliestConfirmationTsUtc }) => earliestConfirmationTsUtc <= (question.now ?? 0),
+    );
+    return windowsToSenseIn(question).every(({ intervalId }) =>
+      over.some(({ baseIntervalId }) => baseIntervalId === intervalId),
+    );
+  }
+
   permission(): PrivacySensingPermission | null {
     const { workerContextEpoch } = this.configuration.value;
     return sensingPermission(this.question(), this.attendance.openSession(this.configuration.owner), {

@@ -33,10 +33,7 @@ export interface SeamlessRuntimeConfig {
 
 /** Any record of the worker's attendance settings; what it does not say is taken from the next one. */
 export type RuntimeConfigSource = Partial<
-  Omit<PontajConfig, 'runtimeAuthority'> &
-    Pick<SeamlessRuntimeConfig, 'lunchReturnGraceMinutes' | 'sameSiteBreakGraceMs'> & {
-      runtimeConfigHydration: RuntimeConfigStatus;
-    }
+  Omit<PontajConfig, 'runtimeAuthority'> & { runtimeConfigHydration: RuntimeConfigStatus }
 >;
 
 function isSettled(config: RuntimeConfigSource | null | undefined): config is RuntimeConfigSource {

@@ -44,6 +44,8 @@ export function defaultConfig(): PontajConfig {
     privacyPolicyHistory: [],
     canSelfClock: true,
     requiresSupervisorApproval: false,
+    lunchReturnGraceMinutes: null,
+    sameSiteBreakGraceMs: null,
     runtimeAuthority: 'unified',
   };
 }
@@ -52,6 +54,7 @@ export function defaultConfig(): PontajConfig {
 type Accept = (value: unknown) => unknown;
 
 const flag: Accept = (value) => (typeof value === 'boolean' ? value : undefined);
+const numberOrNull: Accept = (value) => (value === null || Number.isFinite(value) ? value : undefined);
 const recordOrNull: Accept = (value) => (value === null || isRecord(value) ? value : undefined);
 const oneOf =
   (...words: readonly string[]): Accept =>
@@ -90,7 +93,7 @@ const FIELDS: Record<keyof Omit<PontajConfig, 'runtimeAuthority'>, Accept> = {
   maxShiftHours: wholeWithin(1, 24),
   strictAssignmentScopeForAutoAttendance: flag,
   assignmentScopeEmpty: flag,
-  assignmentScopeCount: (value) => (value === null || Number.isFinite(value) ? value : undefined),
+  assignmentScopeCount: numberOrNull,
   iosAutoAttendance: recordOrNull,
   iosManualAttendance: recordOrNull,
   siteSnapshot: (value) => (Array.isArray(value) ? recordsOf(value).filter(isSite) : value === null ? null : undefined),
@@ -103,6 +106,8 @@ const FIELDS: Record<keyof Omit<PontajConfig, 'runtimeAuthority'>, Accept> = {
   privacyPolicyHistory: (value) => retainAttendancePrivacyHistory(value),
   canSelfClock: flag,
   requiresSupervisorApproval: flag,
+  lunchReturnGraceMinutes: numberOrNull,
+  sameSiteBreakGraceMs: numberOrNull,
 };
 
 /** The usable fields of an untrusted record. A field left out keeps the value that is in force. */

@@ -45,6 +45,9 @@ export interface PontajConfig {
   privacyPolicyHistory: AttendancePrivacyPolicy[];
   canSelfClock: boolean;
   requiresSupervisorApproval: boolean;
+  /** How long a worker may be away from his site without ending his visit there; null when the company grants no break. */
+  lunchReturnGraceMinutes: number | null;
+  sameSiteBreakGraceMs: number | null;
   runtimeAuthority: 'unified';
 }
 
