@@ -71,6 +71,17 @@ test('waiting for the official entries uses up no try of a recovered arrival, no
   expect(visitsOnServer([visit])).toEqual([visit]);
 });
 
+test('a departure does not go ahead of its arrival, which waits for the official entries', async () => {
+  await signIn();
+  await recordRecovered();
+  const engine = createEngine();
+  for (let pass = 0; pass < 2; pass += 1) await engine.pushOfflineV2Outbox();
+  expect(await outboxRows()).toMatchObject([
+    { errorCode: 'arrival_may_be_known' },
+    { state: 'pending', retryCount: 0 },
+  ]);
+});
+
 test.each([0, 2])(
   'one that the core noticed during a visit by the kiosk is not paid beside it (%i hours behind)',
   async (behind) => {

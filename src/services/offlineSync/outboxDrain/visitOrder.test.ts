@@ -1,7 +1,7 @@
 import '../testing/backendAddress';
 import { clock } from '#platform/clock';
-import { offlineV2Store } from '@/database/offlineV2';
-import { COMPANY, createEngine, HOUR, ION } from '../testing';
+import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
+import { COMPANY, createEngine, HOUR, ION, outboxRows } from '../testing';
 import { INGEST, replace, withDrain } from './testing';
 
 const { backend, time, signIn, visitsOnServer, recordDay, drainUntilQuiet } = withDrain();
@@ -111,6 +111,22 @@ test('a batch of later visits does not overtake a check-out that has to go alone
   // The first check-out fails to be prepared twice: behind its check-in, and at the head of a run of its own.
   expect(await createEngine().pushOfflineV2Outbox()).toMatchObject({ pushed: 4, errors: [] });
   expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('a visit whose record is spoilt keeps no later visit waiting', async () => {
+  await signIn(ION);
+  await recordDay(1);
+  const ledger = await offlineV2SqliteClient.getDb();
+  await ledger.exec(`UPDATE outbox_v2 SET payload_json = '{' WHERE event_type = 'checkin_create'`);
+  const engine = createEngine();
+  await engine.pushOfflineV2Outbox();
+  expect(await outboxRows()).toMatchObject([
+    { state: 'retrying', errorCode: 'dependency_payload_unreadable' },
+    { state: 'retrying', errorCode: 'dependency_cycle_or_blocked' },
+  ]);
+  const later = await recordDay(1);
+  expect(await engine.pushOfflineV2Outbox()).toMatchObject({ pushed: 2, errors: [] });
+  expect(visitsOnServer(later)).toEqual(later);
 });
 
 test.each(['retrying', 'processing'])(

@@ -1,5 +1,6 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
 import { phoneTime } from '@/utils/time';
+import { orderOfflineV2OutboxForReplay } from '../replayOrder';
 import type { Drain } from './drain';
 import { MAX_RETRIES, waitsForReceiptIngest } from './failureRoutes';
 
@@ -21,11 +22,6 @@ function isBefore(a: OutboxRowV2, b: OutboxRowV2): boolean {
   return a.createdAt === b.createdAt ? a.outboxId < b.outboxId : a.createdAt < b.createdAt;
 }
 
-/** What depends on another row can wait without end, and must not keep everything after it waiting too. */
-function isWorthWaitingFor({ lastErrorCode }: OutboxRowV2): boolean {
-  return !lastErrorCode?.startsWith('dependency_');
-}
-
 /** Its times were written by a clock that has been set back since: the end of its wait may be years away. */
 function isLostInTime({ state, updatedAt }: OutboxRowV2, now: number): boolean {
   const age = now - updatedAt;
@@ -44,7 +40,8 @@ export async function listRowsToWaitFor(
     const retry = { errorCode: CLOCK_SET_BACK, errorMessage, nextRetryAt: now };
     await store.markOutboxRetry({ outboxId, operationId, entryId, ...retry });
   }
-  return waiting.filter((row) => !lost.includes(row) && isWorthWaitingFor(row));
+  // What the replay order holds back can wait without end, and must not keep everything after it waiting too.
+  return orderOfflineV2OutboxForReplay(waiting.filter((row) => !lost.includes(row)));
 }
 
 /** Any other row would have been given up by now, and made way. This one never is. */
