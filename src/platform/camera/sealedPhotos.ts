@@ -32,19 +32,31 @@ export function withSealedPhotos(camera: PhoneCamera, files: FilesPort): CameraP
   const folder = () => files.cacheDirectory() + CAMERA_FOLDER;
   // A picture that nobody has asked for belongs to no later one.
   const forgetLeft = () => answerWithin(sealFolder(folder()), SEAL_LIMIT_MS);
+  /** Requests that are not answered yet: the worker may be on another screen before their pictures are sealed. */
+  let awaited = 0;
+  async function ask<Pictures>(get: () => Promise<Pictures>): Promise<Pictures> {
+    awaited += 1;
+    try {
+      await forgetLeft();
+      return await get();
+    } finally {
+      awaited -= 1;
+    }
+  }
   return {
-    async takePhoto(options) {
-      await forgetLeft();
-      const photo = await camera.takePhoto(options);
-      if (photo) await seal(photo.uri);
-      return photo;
-    },
-    async pickPhotos(options) {
-      await forgetLeft();
-      const picked = await camera.pickPhotos(options);
-      return sealAll(await Promise.all(picked.map((uri) => nameByContent(uri, files))));
-    },
+    takePhoto: (options) =>
+      ask(async () => {
+        const photo = await camera.takePhoto(options);
+        if (photo) await seal(photo.uri);
+        return photo;
+      }),
+    pickPhotos: (options) =>
+      ask(async () => {
+        const picked = await camera.pickPhotos(options);
+        return sealAll(await Promise.all(picked.map((uri) => nameByContent(uri, files))));
+      }),
     async takeLeftPhotos() {
+      if (awaited > 0) return [];
       const left: string[] = [];
       for (const name of await files.list(folder()).catch(() => [])) {
         const uri = folder() + name;

@@ -4,9 +4,11 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { Image } from 'react-native';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
+import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { CAMERA_FOLDER } from '@/platform/camera/sealedPhotos';
 import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import { getRelease1Session, recordMobileAgentRelease1NotificationOpened } from '@/services/mobileAgent/bridge';
@@ -279,6 +281,32 @@ test('a proof behind whose camera the application was ended is asked for again: 
   await waitFor(() => expect(alertService.current()?.title).toBe('Fă din nou fotografia cerută'));
   act(() => alertService.current()!.answer(0));
   expect(await captured()).toEqual([]);
+});
+
+test('a proof that the camera still hands over is not taken for one left behind when he opens another conversation', async () => {
+  intent = 'proof_request';
+  await open();
+  const write = files.writeBytes;
+  let handOver = () => {};
+  const isReady = new Promise<void>((resolve) => (handOver = resolve));
+  const sealing = jest.spyOn(files, 'writeBytes').mockImplementation(async (...written) => {
+    if (written[0].includes(CAMERA_FOLDER)) await isReady;
+    return write(...written);
+  });
+  await press('Fotografiază dovada cerută');
+  await waitFor(() => expect(sealing).toHaveBeenCalledWith(expect.stringContaining(CAMERA_FOLDER), expect.anything()));
+  const told = jest.spyOn(alertService, 'show');
+  const takenIn = threadId;
+  threadId = 'another';
+  jest.mocked(useLocalSearchParams).mockReturnValue({ threadId });
+  screen.rerender(<ConversationRoute />);
+  await screen.findByText('Bună');
+  threadId = takenIn;
+  handOver();
+  await waitFor(async () => expect(await captured()).toHaveLength(1));
+  expect(told).not.toHaveBeenCalled();
+  sealing.mockRestore();
+  told.mockRestore();
 });
 
 test('what he types, says and photographs stays his when the server renews his session meanwhile', async () => {
