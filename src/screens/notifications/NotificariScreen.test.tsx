@@ -1,4 +1,5 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
+import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
@@ -39,6 +40,9 @@ test('an announcement is short until it is opened, and what was seen is confirme
   await screen.findByText('Mâine');
   expect([isShort('Mâine'), isShort('Luni')]).toEqual([true, true]);
   expect(screen.getAllByText('Răspuns')).toHaveLength(1);
+  expect(screen.getAllByText('acum')).toHaveLength(3);
+  await act(() => phone.time.advance(3_600_000));
+  expect(screen.queryAllByText('acum').length).toBe(0);
 
   await act(() => fireEvent.press(screen.getByText('Mâine')));
   await screen.findByText('Mai devreme');

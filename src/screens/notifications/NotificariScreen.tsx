@@ -9,6 +9,7 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { FontScaleText } from '@/components/text';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { useMobileCopy, useTranslation } from '@/i18n';
@@ -106,6 +107,7 @@ function NothingYet() {
 
 function Section({ title, count, items }: { title: string; count?: number; items: readonly WorkerNotification[] }) {
   const open = useOpenWorkerNotification();
+  const now = useMinuteClock();
   if (items.length === 0) return null;
   return (
     <View>
@@ -113,7 +115,7 @@ function Section({ title, count, items }: { title: string; count?: number; items
       {items.map((item, place) => (
         <Fragment key={item.id}>
           {place > 0 && <View style={styles.divider} />}
-          <NotificationRow item={item} onPress={() => void open(item)} />
+          <NotificationRow item={item} now={now} onPress={() => void open(item)} />
         </Fragment>
       ))}
     </View>

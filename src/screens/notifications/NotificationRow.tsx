@@ -7,11 +7,17 @@ import { notificationIcon, notificationTime } from '@/services/notifications/not
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 
-export function NotificationRow({ item, onPress }: { item: WorkerNotification; onPress: () => void }) {
+interface NotificationRowProps {
+  item: WorkerNotification;
+  now: number;
+  onPress: () => void;
+}
+
+export function NotificationRow({ item, now, onPress }: NotificationRowProps) {
   const { t } = useTranslation();
   const { type, title, read, receiptTarget } = item;
   const body = item.body === title ? undefined : item.body;
-  const { key, ...count } = notificationTime(item.createdAt);
+  const { key, ...count } = notificationTime(item.createdAt, now);
   // There is no other place to read an announcement to its end.
   const numberOfLines = read && receiptTarget?.kind === 'worker_announcement' ? undefined : 2;
   const state = t(read ? 'workerScreens.read' : 'workerScreens.unread');
