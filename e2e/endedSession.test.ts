@@ -146,11 +146,12 @@ describe('whom his phone records alone', () => {
   test('and who signs out at work is seen to leave, and nobody after him', async () => {
     const { control, office } = automatic;
     const core = control.attendanceCore;
-    const visit = () => office.listEntries({ workerId: ion })[0]!;
-    const visits = office.listEntries({ workerId: ion }).length;
     await signInForNextDuty();
+    const cameAt = control.time.now();
+    // Those of the days before may still be on their way to the office.
+    const visit = () => office.listEntries({ workerId: ion }).find(({ checkIn }) => checkIn >= cameAt);
     automatic.standOn(aviatiei);
-    await automatic.passUntil(() => expect(office.listEntries({ workerId: ion })).toHaveLength(visits + 1), 5 * MINUTE);
+    await automatic.passUntil(() => expect(visit()).toBeDefined(), 5 * MINUTE);
     await automatic.openPath('/profile');
     await automatic.button('Ies din cont').click();
     await automatic.page
@@ -174,7 +175,7 @@ describe('whom his phone records alone', () => {
     automatic.leave();
 
     await automatic.signIn(ion);
-    await automatic.passUntil(() => expect(visit().checkOut).toBeDefined(), 10_000);
-    expect(Math.abs(visit().checkOut! - leftAt)).toBeLessThan(5 * MINUTE);
+    await automatic.passUntil(() => expect(visit()?.checkOut).toBeDefined(), 10_000);
+    expect(Math.abs(visit()!.checkOut! - leftAt)).toBeLessThan(5 * MINUTE);
   });
 });
