@@ -1,6 +1,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
+import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
@@ -50,6 +51,17 @@ test('a photo behind whose camera the application was ended is sent for its own 
   await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
   await act(async () => rerender('tavan'));
   expect([result.current.photos, left.mock.calls.length]).toEqual([[], 1]);
+});
+
+test('a photo is also sent when an update is what starts after the application was ended behind the camera', async () => {
+  signInAs(BOGDAN);
+  upload.mockResolvedValue('evidence');
+  // As earlier versions noted it.
+  await keyValue.setItem('@lucrare_photo_camera_v1', JSON.stringify([BOGDAN.workerId, 'zid']));
+  jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValueOnce([PHOTO.uri]);
+  const { result } = show();
+  await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
+  act(() => result.current.clear());
 });
 
 test('a photo that the camera returns after its screen was left is there when that is opened again', async () => {
