@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import { act, screen, waitFor } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { isValidElement, Profiler } from 'react';
@@ -52,6 +53,7 @@ const ANSWER = {
   dashboardStats: { todayHours: 0 },
   payroll: { periodMonthKey: '2026-06', month: { workedMinutes: 6000, payableMinutes: 5400, paidDays: 11 }, days: [] },
 };
+const answer: { current: object } = { current: ANSWER };
 const NO_MESSAGES = { messages: [], remoteAvailable: true };
 
 let now: number;
@@ -70,7 +72,7 @@ beforeEach(() => {
   jest.spyOn(convex, 'watchQuery').mockImplementation((name, args) => ({
     localQueryResult: () =>
       (isServerHeard && name === BOOTSTRAP_QUERY && args?.sessionToken === 'token-of-bogdan'
-        ? ANSWER
+        ? answer.current
         : undefined) as never,
     onUpdate: () => () => undefined,
   }));
@@ -136,6 +138,26 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   screen.getByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 1m');
   expect(mockDrawn).not.toHaveBeenCalledWith('salary-card');
   expect(stored.mock.calls.filter(([key]) => key.startsWith('@home_dashboard'))).toEqual([]);
+});
+
+test('nobody is sent any longer to a shift that has ended while he looked at the screen', async () => {
+  const shift = {
+    ...{ projectId: 'bloc', assignmentId: 'a', projectName: 'Bloc A' },
+    startTime: '13:00',
+    endTime: '16:30',
+  };
+  const days = [{ dayKey: TODAY, status: 'scheduled', shifts: [shift] }];
+  const datedPlan = { version: 1, coverage: 'complete', fromDayKey: TODAY, throughDayKey: TODAY, days };
+  const projects = { rows: [{ _id: 'bloc', name: 'Bloc A' }] };
+  jest.replaceProperty(answer, 'current', { ...ANSWER, schedule: { datedPlan }, projects });
+  await showSignedIn(<HomeScreen />);
+  await screen.findByText('13:00–16:30');
+  // Whoever does not answer has then been given up.
+  await act(() => phone.time.advance(60_000));
+  screen.getByText('13:00–16:30');
+  now = romaniaWallTimeToInstant(TODAY, 17);
+  await act(() => phone.time.advance(60_000));
+  expect(screen.queryByText('13:00–16:30')).toBeNull();
 });
 
 async function showTwoSuspectDays(): Promise<void> {

@@ -3,6 +3,7 @@ import { appState } from '#platform/appState';
 import { openScreen } from '@/components/openScreen';
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
@@ -24,6 +25,8 @@ const listSubjects = () => listMobileAgentRelease1FieldSubjects({ limit: 500 });
 export function useHomeWorkbench({ messages, work, offline, isCurrent }: WorkbenchOptions) {
   const { companyId, workerId } = useSessionOwner();
   const isFocused = useIsScreenFocused();
+  // Shifts end, and tomorrow comes.
+  useMinuteClock(isFocused);
   const [{ subjects, loading, isConfirmed, error }, setState] = useState(UNREAD);
 
   useEffect(() => {
