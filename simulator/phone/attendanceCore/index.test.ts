@@ -435,7 +435,10 @@ describe('sensing permission', () => {
         maxEndTsUtc: at(6),
       },
     };
-    await phone.module.configure({ privacyPolicy: { ...privacyPolicy!, continuationRules: [rule] } }, [SITE_A]);
+    // Whoever leaves after his shift is not awaited back from lunch.
+    const sameSiteBreakGraceMs = HOUR;
+    const policy = { ...privacyPolicy!, continuationRules: [rule] };
+    await phone.module.configure({ privacyPolicy: policy, sameSiteBreakGraceMs }, [SITE_A]);
     live(phone, [[at(1), SITE_A]], at(2));
     expect(await phone.module.getAttendanceContinuationState!()).toMatchObject({
       eligible: false,

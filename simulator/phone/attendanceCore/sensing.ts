@@ -77,9 +77,8 @@ export class Sensing {
     const over = (question.policy?.continuationRules ?? []).filter(
       ({ earliestConfirmationTsUtc }) => earliestConfirmationTsUtc <= (question.now ?? 0),
     );
-    return windowsToSenseIn(question).every(({ intervalId }) =>
-      over.some(({ baseIntervalId }) => baseIntervalId === intervalId),
-    );
+    // Hours that he has confirmed beyond its end belong to the same duty.
+    return windowsToSenseIn(question).every((window) => over.some(({ dutyId }) => dutyId === window.dutyId));
   }
 
   permission(): PrivacySensingPermission | null {
