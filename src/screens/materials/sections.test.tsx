@@ -424,6 +424,13 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
   await sees(/^Cererea s-a schimbat/);
   expect(cancelMyRequest.mock.calls).toEqual([[captureSession(), row]]);
   expect([loadMyRequests.mock.calls.length, onAvailability.mock.calls]).toEqual([2, [[true], [true]]]);
+
+  // On a silent network the list takes its time, and the button works meanwhile.
+  loadMyRequests.mockReturnValue(new Promise(() => undefined));
+  for (const tries of [2, 3]) {
+    await press('Sigur retrag cererea CM-1');
+    expect(cancelMyRequest).toHaveBeenCalledTimes(tries);
+  }
 });
 
 test('nobody is offered to decide a request of his own, and a rejection carries its reason', async () => {

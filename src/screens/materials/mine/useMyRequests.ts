@@ -86,7 +86,8 @@ export function useMyRequests(options: MyRequestsOptions) {
     } finally {
       setWithdrawingId(null);
     }
-    await load();
+    // Not awaited: on a silent network the next press would be lost meanwhile.
+    void load();
   }
 
   return {
