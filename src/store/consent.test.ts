@@ -52,6 +52,14 @@ beforeEach(() => {
   });
 });
 
+test('an acceptance of which the server tells again stays as it was made: the native core would take a new one for news', async () => {
+  await acceptedBy(ION);
+  const made = await keyValue.getItem('@tracking_consent');
+  await phone.time.advance(60_000);
+  expect(choiceOf(await nextStart())).toEqual([true, true]);
+  expect([made, await keyValue.getItem('@tracking_consent')]).toEqual([expect.any(String), made]);
+});
+
 describe('a refusal made without network', () => {
   const refusals = {
     decline: (app: Application) => app.session().setTrackingConsent(false, '1.0'),

@@ -191,6 +191,8 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     if (accepted && standsAgainstServer(choice)) return;
     const { consentVersion } = answer;
     const version = typeof consentVersion === 'string' && consentVersion.trim() ? consentVersion : DISCLOSURE_VERSION;
+    // Nothing new: stored again, it would pass for another choice.
+    if (choice?.accepted === accepted && choice.version === version && !standsAgainstServer(choice)) return;
     const adopted = { accepted, timestamp: phoneTime.now(), version };
     await consent.persistConsentChoice(guard, adopted);
     if (guard.current()) setState(choiceFields(adopted));

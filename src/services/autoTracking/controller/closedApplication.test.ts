@@ -55,10 +55,7 @@ beforeEach(async () => {
 });
 
 it('tells the core what has changed, and nothing else', async () => {
-  let timestamp = MORNING;
   const timesTold = async (...says: Parameters<typeof office>) => {
-    timestamp += HOUR;
-    await keyValue.setItem(CONSENT_KEY, JSON.stringify({ accepted: true, timestamp }));
     expect(await office(...says)).toBe(true);
     return configureJson.mock.calls.length;
   };

@@ -2,7 +2,6 @@ import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
 import { isKioskOpen } from '@/store/openKiosk';
 import { CONSENT_KEY } from '@/store/signedIn';
-import { attempt } from '@/utils/attempt';
 import { type Evaluation, officeTriggers } from './evaluation';
 
 const TOLD_KEY = '@attendance_core_told';
@@ -12,9 +11,7 @@ const TOLD_KEY = '@attendance_core_told';
  * kiosk the core is told to watch nobody.
  */
 async function describe(evaluation: Evaluation): Promise<string> {
-  const text = await keyValue.getItem(CONSENT_KEY).catch(() => null);
-  // Each run stores anew what the server says of it, with the time.
-  const { timestamp: _, ...consent } = attempt(() => JSON.parse(text ?? '{}')) ?? {};
+  const consent = await keyValue.getItem(CONSENT_KEY).catch(() => null);
   return crypto.sha256(JSON.stringify([officeTriggers(evaluation), consent, await isKioskOpen()]));
 }
 
