@@ -1,15 +1,14 @@
 import { useEffect } from 'react';
-import { useShallow } from 'zustand/react/shallow';
 import { isFeedOwner, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { useWorkerSession } from './useWorkerSession';
 
-const NONE: { items: WorkerNotification[]; unreadCount: number } = { items: [], unreadCount: 0 };
+const NONE: WorkerNotification[] = [];
 
 /** The signed-in worker's own notifications, newest first. */
-export function useNotificationFeed(): typeof NONE {
+export function useNotificationFeed(): { items: WorkerNotification[]; unreadCount: number } {
   const { key } = useWorkerSession();
-  const refresh = useNotificationStore((feed) => feed.refresh);
+  const { owner, items, unreadCount, refresh } = useNotificationStore();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another feed
   useEffect(() => {
@@ -17,8 +16,5 @@ export function useNotificationFeed(): typeof NONE {
     refresh().catch(() => undefined);
   }, [refresh, key]);
 
-  // Most refreshes find nothing new, and draw nothing again.
-  return useNotificationStore(
-    useShallow(({ owner, items, unreadCount }) => (isFeedOwner(owner) ? { items, unreadCount } : NONE)),
-  );
+  return isFeedOwner(owner) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
 }

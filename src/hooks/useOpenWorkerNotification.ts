@@ -1,5 +1,4 @@
 import { useCallback } from 'react';
-import { useShallow } from 'zustand/react/shallow';
 import { openScreen } from '@/components/openScreen';
 import { dataOfFeedItem, isFeedOwner, screenOfFeedItem, type WorkerNotification } from '@/services/notifications';
 import { readFeedItem } from '@/services/notifications/readFeedItem';
@@ -7,7 +6,7 @@ import { useNotificationStore } from '@/store/notificationStore';
 
 /** Opens an item of the feed, unless its worker has left meanwhile. */
 export function useOpenWorkerNotification(): (item: WorkerNotification) => Promise<void> {
-  const owner = useNotificationStore(useShallow((feed) => feed.owner));
+  const owner = useNotificationStore((feed) => feed.owner);
   return useCallback(
     async (item) => {
       if (!isFeedOwner(owner)) return;

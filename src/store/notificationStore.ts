@@ -16,14 +16,17 @@ interface NotificationState {
 const EMPTY = { owner: null, items: [], unreadCount: 0 };
 
 /** The feed as screens show it. */
-export const useNotificationStore = create<NotificationState>((set) => {
+export const useNotificationStore = create<NotificationState>((set, get) => {
   const load = async (owner: CompleteSession | null) => {
     if (!owner) {
       set(EMPTY);
       return;
     }
     const items = await notificationFeed.listNotifications(owner);
-    if (isFeedOwner(owner)) set({ owner, items, unreadCount: items.filter(({ read }) => !read).length });
+    const held = get();
+    // Most refreshes find nothing new, and draw nothing again.
+    if (!isFeedOwner(owner) || (items === held.items && isFeedOwner(held.owner))) return;
+    set({ owner, items, unreadCount: items.filter(({ read }) => !read).length });
   };
   const change = async (apply: (owner: CompleteSession) => Promise<unknown>) => {
     const owner = captureFeedOwner();
