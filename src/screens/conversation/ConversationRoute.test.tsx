@@ -269,9 +269,10 @@ test('a photo behind whose camera the application was ended is sent as of then, 
   screen.unmount();
   jest.mocked(useLocalSearchParams).mockReturnValue({ threadId });
   await open();
-  const [{ metadata, mediaKind }, ...others] = (await captured()) as [MediaManifest];
+  const [{ metadata, mediaKind, occurredAt }, ...others] = (await captured()) as [MediaManifest];
   expect([mediaKind, others]).toEqual(['photo', []]);
-  expect((metadata as { capturedAt: number }).capturedAt).toBeLessThanOrEqual(before);
+  expect((metadata as { capturedAt: number }).capturedAt).toBe(occurredAt);
+  expect(occurredAt).toBeLessThanOrEqual(before);
 });
 
 test('a proof behind whose camera the application was ended is asked for again: nobody knows when he took it', async () => {

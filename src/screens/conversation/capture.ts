@@ -97,8 +97,8 @@ export async function sendLeftPhoto({ worker, showError, refresh }: LeftPhotoLin
   try {
     // A proof says when and where it was taken, and only the camera knows how long it was open.
     if (details.isProof) return void alertService.show(PROOF_LOST);
-    const { destination, openedAt: capturedAt } = details;
-    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt };
+    const { destination, openedAt } = details;
+    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: openedAt, occurredAt: openedAt };
     await recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
     await refresh();
   } catch {
