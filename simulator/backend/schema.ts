@@ -131,7 +131,7 @@ export interface Tables {
     /** Without it the plain tracking consent applies. */
     usesWorkerNotice: boolean;
     versionGate: VersionGate | null;
-    /** Whoever is back on his site by then was at lunch. */
+    /** Whoever is back on his site by then was at lunch. The published hours outlast the shift by 45 minutes, so less. */
     lunchReturnGraceMinutes?: number;
     activitySettings?: ActivitySettings;
   };

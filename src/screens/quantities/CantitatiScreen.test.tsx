@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { camera } from '#platform/camera';
 import { clock } from '#platform/clock';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
@@ -362,7 +362,7 @@ describe('a refused quantity', () => {
     screen.getByText('02 · Tencuială');
     reading.mockRestore();
     await press('Încearcă din nou');
-    await waitFor(() => expect(screen.queryByText(/^Cantitățile de pe telefon nu pot/)).toBeNull());
-    await waitFor(() => expect(screen.getAllByText('Refuzată')).toHaveLength(1));
+    await waitUntilGone(() => screen.queryAllByText(/^Cantitățile de pe telefon nu pot/));
+    await waitFor(() => expect(screen.getAllByText('Refuzată').length).toBe(1));
   });
 });
