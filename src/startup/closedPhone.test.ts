@@ -136,7 +136,8 @@ test('whoever is dismissed at home is no longer located', async () => {
   await begin();
   await pass(30 * MINUTE);
   rules().setWorkerActive({ workerId, isActive: false });
-  await pass(30 * MINUTE);
+  // The office hears him once more first, and tells the run after that.
+  await pass(HOUR);
   expect(await isWatched()).toBe(false);
 });
 
