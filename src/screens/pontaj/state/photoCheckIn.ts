@@ -78,11 +78,8 @@ export async function finishPhotoCheckIn(): Promise<void> {
     const [photoUri] = await camera.takeLeftPhotos().catch(() => []);
     const isThere = photoUri !== undefined && !isWaitOver(begun.place) && session.isCurrent();
     if (!timeTrackingService.isCheckedIn() && !(isThere && (await record(session, begun, photoUri)))) {
-      if (!session.isCurrent()) {
-        // He is asked as soon as he has signed in again.
-        takenUp.delete(keyOf(session));
-        return;
-      }
+      // The note stays: the next process asks him.
+      if (!session.isCurrent()) return;
       await askAbout(session, begun);
     }
   }
