@@ -73,9 +73,11 @@ test.each([
     const broken = page.getByText(BROKEN).filter({ visible: true });
     if ((await broken.count()) > 0) note(await broken.first().innerText());
     // A screen that still slides in covers its neighbour's buttons, or its own are on their way.
-    await until(async () =>
-      expect({ route, lost: await page.evaluate(findLostControls) }).toEqual({ route, lost: [] }),
-    );
+    let lost: string[] = [];
+    await until(async () => {
+      lost = await page.evaluate(findLostControls);
+      expect(lost).toEqual([]);
+    }).catch(() => lost.forEach(note));
   }
   page.removeAllListeners('console');
   expect(faults).toEqual([]);

@@ -157,6 +157,7 @@ test('ticks and a report that were entered piece by piece without a network arri
   await press('Încep lucrul');
   await button('Trimit spre verificare').waitFor();
   await box(/Plasa/).click();
+  await sees('Bife nesalvate');
   await until(() => expect(phone.keptTexts()).toMatch(/Plasa e pusă[\\"]+\][\\"]+:true/));
   await phone.kill();
 
