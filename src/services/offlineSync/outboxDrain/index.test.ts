@@ -20,6 +20,7 @@ import {
   VASILE,
   type Visit,
 } from '../testing';
+import { MAX_RETRIES } from './failureRoutes';
 import { INGEST, isOpen, replace, withDrain } from './testing';
 
 const { backend, time, signIn, visitsOnServer, recordDay, drainUntilQuiet } = withDrain();
@@ -171,6 +172,18 @@ test('when the session has ended, everything waits for the next sign-in, and nob
   expect(JSON.stringify(await outboxRows())).not.toContain(token);
   await signIn(ION);
   expect(await drainUntilQuiet(engine)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
+
+test('a night of tries under an ended session gives nothing up when the server hesitates after the next sign-in', async () => {
+  await signIn(ION);
+  const visits = [await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null })];
+  const [row] = await offlineV2Store.listReadyOutboxForWorker(COMPANY, ION);
+  for (let wake = 0; wake <= MAX_RETRIES; wake += 1) {
+    await offlineV2Store.markOutboxBlockedAuth({ ...row!, errorMessage: 'session_superseded' });
+  }
+  backend().controls.addFault({ target: INGEST, fault: { do: 'omit', result: 0 }, times: 1 });
+  expect(await drainUntilQuiet()).toBe(1);
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
