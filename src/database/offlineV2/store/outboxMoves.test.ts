@@ -72,7 +72,7 @@ const MOVES: Move[] = [
     name: 'blocked by authentication',
     from: ['pending', 'processing', 'retrying', 'blocked_auth', 'dead_letter'],
     run: (store, keys) => store.markOutboxBlockedAuth({ ...keys, errorMessage: 'signed out' }),
-    row: { state: 'blocked_auth', retry_count: 2, next_retry_at: null, last_error_code: 'session_expired' },
+    row: { state: 'blocked_auth', retry_count: 0, next_retry_at: null, last_error_code: 'session_expired' },
     entry: { sync_state: 'failed', status: 'pending', needs_review: 0 },
   },
   {

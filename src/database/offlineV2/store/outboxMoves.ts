@@ -136,8 +136,8 @@ export async function markOutboxRetry(context: StoreContext, input: OutboxRetryI
 }
 
 /**
- * The worker's session was refused: the row waits for the next sign-in. That is no try of the row. Counted, one night would
- * use them all up, and the first "later" after the sign-in would leave his hours to people.
+ * The worker's session was refused: the row waits for the next sign-in, and its tries count anew from there. One night
+ * would use them all up, and the first "later" after the sign-in would leave his hours to people.
  */
 export async function markOutboxBlockedAuth(context: StoreContext, input: OutboxBlockedAuthInput): Promise<void> {
   const now = context.now();
@@ -145,7 +145,7 @@ export async function markOutboxBlockedAuth(context: StoreContext, input: Outbox
   const { outboxId, operationId, entryId } = input;
   await runAtomicTransaction(database, 'offline_v2_mark_outbox_blocked_auth', async () => {
     const { changes } = await database.run(
-      `UPDATE outbox_v2 SET state = 'blocked_auth', next_retry_at = NULL,
+      `UPDATE outbox_v2 SET state = 'blocked_auth', retry_count = 0, next_retry_at = NULL,
           last_error_code = 'session_expired', last_error_message = ?, updated_at = ?
         WHERE ${KEYS} AND state NOT IN (${sqlList(OUTBOX_STATES.settled)})`,
       [input.errorMessage ?? null, now, outboxId, operationId, entryId],
