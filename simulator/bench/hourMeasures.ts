@@ -82,7 +82,10 @@ async function countHours(folder: string, workers: WorkersPhone): Promise<Counts
   const inBackground = await countHour(openFor);
 
   await end(workers);
-  return [offShift, onSite, inBackground, await countHour((ms) => passClosed(workers, ms, look))];
+  const closedFor = (ms: number) => passClosed(workers, ms, look);
+  // The core wakes the application at once, and then four times an hour. From between two runs an hour always holds four.
+  await closedFor(7 * MINUTE);
+  return [offShift, onSite, inBackground, await countHour(closedFor)];
 }
 
 /** Counts and bytes, which hardly depend on the machine. */

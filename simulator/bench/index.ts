@@ -26,11 +26,12 @@ export async function measureAll(): Promise<Measure[]> {
   const application = await startApplication();
   const measures: Measure[] = [];
   for (const measure of [
+    // It lasts half a second: after a large ledger the process would clear up for as long, and slow the long list only.
+    measureSampleGrouping,
     measureVisit,
     measureReadyOutbox,
     measureHistoryPage,
     measureCalendarMonth,
-    measureSampleGrouping,
     measureIdlePass,
     measureDrain,
     measureFieldActionClaim,
