@@ -16,7 +16,7 @@ export async function syncQuietly(): Promise<void> {
   await offlineSyncService.sync().catch(() => undefined);
 }
 
-/** What has come since the last pass goes with the next, two minutes later at the most. */
+/** What has come since the last pass can go with the next. */
 async function syncUnlessJustDone(): Promise<void> {
   if (!(await offlineSyncService.isUpToDate())) await syncQuietly();
 }

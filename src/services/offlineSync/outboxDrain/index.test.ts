@@ -175,23 +175,28 @@ test('when the session has ended, everything waits for the next sign-in, and nob
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
-test('a night of tries under an ended session gives nothing up when the server hesitates after the next sign-in', async () => {
-  await signIn(ION);
-  const visits = [await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null })];
-  const [row] = await offlineV2Store.listReadyOutboxForWorker(COMPANY, ION);
-  for (let wake = 0; wake <= MAX_RETRIES; wake += 1) {
-    await offlineV2Store.markOutboxBlockedAuth({ ...row!, errorMessage: 'session_superseded' });
-  }
-  backend().controls.addFault({ target: INGEST, fault: { do: 'omit', result: 0 }, times: 1 });
-  expect(await drainUntilQuiet()).toBe(1);
-  expect(visitsOnServer(visits)).toEqual(visits);
-});
-
 const expire = () => backend().controls.expireSession({ workerId: ION });
 const refuseHours = () =>
   backend().controls.addFault({ target: INGEST, fault: { do: 'fail', data: { code: 'invalid_worker_session' } } });
 const breakRefresh = () =>
   backend().controls.addFault({ target: '/auth/worker/refresh', fault: { do: 'answer', status: 503, body: {} } });
+
+test('a night of tries under a refused session gives nothing up when the server hesitates after the next sign-in', async () => {
+  await signIn(ION);
+  const visits = [];
+  for (const hours of [4, 2]) {
+    const checkIn = clock.now() - hours * HOUR;
+    visits.push(await recordVisit({ checkIn, checkOut: checkIn + HOUR }));
+  }
+  refuseHours();
+  const engine = createEngine();
+  for (let wake = 0; wake <= MAX_RETRIES; wake += 1) await engine.pushOfflineV2Outbox({ forceReplay: true });
+  backend().controls.liftFault();
+  await signIn(ION);
+  backend().controls.addFault({ target: INGEST, fault: { do: 'omit', result: 0 }, times: 2 });
+  expect(await drainUntilQuiet(engine)).toBe(4);
+  expect(visitsOnServer(visits)).toEqual(visits);
+});
 
 test.each([
   ['he is', ION, [expire], 1],
