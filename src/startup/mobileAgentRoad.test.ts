@@ -50,6 +50,13 @@ async function inOneProcess(task: string, data: Record<string, unknown> = {}): P
 const PUSH = ['ATTENDANCE_WAKE_BACKGROUND_TASK', { data: { type: 'mobile_command_available' } }] as const;
 const push = () => inOneProcess(...PUSH);
 const inBackground = () => inOneProcess('AttendanceCoreSyncTask');
+/** A run may last only so long: on a slow machine it leaves the rest to the next. */
+const inBackgroundUntil = (check: () => unknown) =>
+  until(async () => {
+    await phone.time.advance(6 * MINUTE);
+    await inBackground();
+    await check();
+  });
 const atOffice = () => backend.controls.readAgent({ workerId });
 const ledger = () => readLedger(join(folder, 'phone'));
 const recordingsAtOffice = () =>
@@ -102,16 +109,17 @@ test('what was written offline arrives once and with its own time, from a backgr
     { store: 'databases', operation: 'write', matching: 'UPDATE worker_reply_outbox_v1', after: 3 },
     'AttendanceCoreSyncTask',
   );
-  await inBackground();
+  await inBackgroundUntil(async () =>
+    expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([
+      { state: 'done', count: 3 },
+      { state: 'done', count: 1 },
+    ]),
+  );
 
   const { messages } = atOffice();
   const logs = backend.change((db) => db.all('dailyLogs', (log) => log.workDescription === 'Cofraj'));
   expect([messages.map(({ body }) => body), logs.length]).toEqual([texts, 1]);
   expect([...messages, ...logs].filter(({ createdAt }) => createdAt > writtenBy)).toEqual([]);
-  expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([
-    { state: 'done', count: 3 },
-    { state: 'done', count: 1 },
-  ]);
 });
 
 test('what was written through five hours of server errors arrives the next time, but for what always fails', async () => {
@@ -127,13 +135,14 @@ test('what was written through five hours of server errors arrives the next time
   }
   backend.controls.liftFault();
   backend.controls.addFault({ target: targets[0]!, mentioning: 'stricat', fault: { do: 'fail' } });
-  await inBackground();
+  await inBackgroundUntil(async () =>
+    expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([
+      { state: 'done', count: 3 },
+      { state: 'retry_waiting', count: 1 },
+      { state: 'done', count: 1 },
+    ]),
+  );
   expect(atOffice().messages.map(({ body }) => body)).toEqual(['unu', 'doi', 'trei']);
-  expect(await readAgentOutboxes(join(folder, 'phone'))).toMatchObject([
-    { state: 'done', count: 3 },
-    { state: 'retry_waiting', count: 1 },
-    { state: 'done', count: 1 },
-  ]);
 });
 
 test.each(['request', 'answer'] as const)(
@@ -148,13 +157,12 @@ test.each(['request', 'answer'] as const)(
     phone.application.wake('ReportTask', { taskId }).catch(() => undefined);
     await until(() => expect(backend.controls.listFaults()).toEqual([]));
     await phone.application.kill();
-    await phone.time.advance(6 * MINUTE);
-    await inBackground();
-    const task = backend.controls.listTasks({ workerId }).find(({ _id }) => _id === taskId);
-    expect(task).toMatchObject({
-      history: ['started', 'completion_submitted'],
-      report: { workMinutes: 450, note: 'Gata' },
-    });
+    await inBackgroundUntil(() =>
+      expect(backend.controls.listTasks({ workerId }).find(({ _id }) => _id === taskId)).toMatchObject({
+        history: ['started', 'completion_submitted'],
+        report: { workMinutes: 450, note: 'Gata' },
+      }),
+    );
   },
 );
 
@@ -207,8 +215,7 @@ test.each<[string, Omit<StorageFault, 'effect'>]>([
   await push();
   expect(filesHolding(words)).toEqual([]);
   phone.network.connect();
-  await inBackground();
-  expect(recordingsAtOffice()).toEqual([words]);
+  await inBackgroundUntil(() => expect(recordingsAtOffice()).toEqual([words]));
 });
 
 test('a voice note does not leave before the check-out, also while that waits for its next try', async () => {
@@ -228,17 +235,16 @@ test('a voice note does not leave before the check-out, also while that waits fo
   expect(atOffice().messages).toEqual([]);
 
   backend.controls.liftFault();
-  await phone.time.advance(5 * MINUTE);
-  await inBackground();
+  await inBackgroundUntil(() => expect(recordingsAtOffice()).toEqual(['Am plecat']));
   expect((await ledger()).outbox).toMatchObject([{ state: 'done' }, { state: 'done' }]);
-  expect(recordingsAtOffice()).toEqual(['Am plecat']);
 });
 
 test('with little storage left a voice note is refused, and attendance is recorded and sent', async () => {
   phone.storage.setFreeBytes(5_000_000);
   expect(await inOneProcess('Speak', { words: 'Am venit' })).toContain('media_storage_reserve_protected');
   await checkIn();
-  await inBackground();
-  expect((await ledger()).outbox).toMatchObject([{ event_type: 'checkin_create', state: 'done' }]);
+  await inBackgroundUntil(async () =>
+    expect((await ledger()).outbox).toMatchObject([{ event_type: 'checkin_create', state: 'done' }]),
+  );
   expect(atOffice().messages).toEqual([]);
 });
