@@ -77,7 +77,9 @@ test.each([
     await until(async () => {
       lost = await page.evaluate(findLostControls);
       expect(lost).toEqual([]);
-    }).catch(() => lost.forEach(note));
+    }).catch((error) => {
+      for (const fault of lost.length > 0 ? lost : [String(error)]) note(fault);
+    });
   }
   page.removeAllListeners('console');
   expect(faults).toEqual([]);

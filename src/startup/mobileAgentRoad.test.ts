@@ -122,7 +122,7 @@ test('what was written offline arrives once and with its own time, from a backgr
   expect([...messages, ...logs].filter(({ createdAt }) => createdAt > writtenBy)).toEqual([]);
 });
 
-test('what was written through five hours of server errors arrives the next time, but for what always fails', async () => {
+test('what was written through five hours of server errors arrives afterwards, but for what always fails', async () => {
   phone.attendanceCore.setInstalled(false);
   const targets = ['replyToThread', 'ingestFieldActions', 'ingestReceipts', 'ingestMobileEvents'].map(
     (name) => `mobileAgentControlPlane:${name}ForSession`,

@@ -431,6 +431,9 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
     await press('Sigur retrag cererea CM-1');
     expect(cancelMyRequest).toHaveBeenCalledTimes(tries);
   }
+  cancelMyRequest.mockResolvedValue(undefined as never);
+  await press('Sigur retrag cererea CM-1');
+  await waitUntilGone(() => screen.queryAllByRole('button', { name: /cererea CM-1$/ }));
 });
 
 test('nobody is offered to decide a request of his own, and a rejection carries its reason', async () => {

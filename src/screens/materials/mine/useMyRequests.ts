@@ -78,6 +78,9 @@ export function useMyRequests(options: MyRequestsOptions) {
     try {
       if (!(await isOnline())) return setError(NO_INTERNET);
       await cancel(session, row);
+      // Until the list has been read again: pressed once more, it would be told as changed by somebody else.
+      const withdrawn = (one: MyRequestRow) => (one.requestId === row.requestId ? { ...one, canCancel: false } : one);
+      setList((held) => held && { ...held, rows: held.rows.map(withdrawn) });
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {

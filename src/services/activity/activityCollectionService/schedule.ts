@@ -16,7 +16,7 @@ export async function syncQuietly(): Promise<void> {
   await offlineSyncService.sync().catch(() => undefined);
 }
 
-/** What has come since the last pass can go with the next. */
+/** Samples since the last pass can go with the next. Attendance that waits is never up to date. */
 async function syncUnlessJustDone(): Promise<void> {
   if (!(await offlineSyncService.isUpToDate())) await syncQuietly();
 }
