@@ -11,6 +11,9 @@ const core = () => phone.control.activityCore.state();
 const segments = () => phone.office.listEvidenceRecords({ workerId, kind: 'activitySegment' });
 const ownSegments = () => segments().filter(({ mobileRecordId }) => String(mobileRecordId).startsWith('seg_'));
 
+/** Sensors whose start ran out of time, as it does when time is skipped, are started again at a later look. */
+const isSensedSince = (time: number) => phone.passUntil(() => expect(core().live.generatedAt).toBeGreaterThan(time));
+
 /** Until the application has recognised it, and for long enough to make a segment. */
 async function goOn(gait: GaitName, activity: string): Promise<void> {
   phone.control.motion.set(gait);
@@ -51,7 +54,7 @@ test('a manager’s visit is sensed from the readings alone, survives a kill, re
   phone.standOn(aviatiei);
   await phone.pass(5 * MINUTE);
   await phone.entry(workerId, ({ operationalState }) => operationalState === 'active');
-  await until(() => expect(core().live.generatedAt).not.toBeNull());
+  await isSensedSince(0);
 
   control.network.disconnect();
   await goOn('still', 'stationary');
@@ -61,7 +64,7 @@ test('a manager’s visit is sensed from the readings alone, survives a kill, re
   const killedAt = control.time.now();
   control.motion.set('still');
   await phone.open();
-  await until(() => expect(core().live.generatedAt).toBeGreaterThan(killedAt));
+  await isSensedSince(killedAt);
   await goOn('still', 'stationary');
 
   control.network.connect();

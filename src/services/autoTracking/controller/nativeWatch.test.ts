@@ -99,10 +99,16 @@ test.each([
   expect(reload).toHaveBeenCalledTimes(reloads);
 });
 
-test('a visit that somebody else took over is sensed, also when its sensors fail at first', async () => {
+test.each([
+  ['the sensors', (sensors: Sensors) => jest.spyOn(sensors.services.sensorFusionService, 'start')],
+  [
+    'the recognition core',
+    (sensors: Sensors) => jest.spyOn(sensors.services.activityRecognitionCoreService, 'startSession'),
+  ],
+])('a visit that somebody else took over is sensed, also when %s could not be started at first', async (_, start) => {
   const sensors = new Sensors();
   replaceTimeTrackingPartners({ activitySensing: sensors.services });
-  jest.spyOn(sensors.services.sensorFusionService, 'start').mockRejectedValueOnce(new Error('no accelerometer'));
+  start(sensors).mockRejectedValueOnce(new Error('startRecognitionSession_timeout'));
   await pontajModeService.setConfig({ privacyPolicy: publishedPolicy([{ from: CHECK_IN, to: CHECK_IN + HOUR }]) });
   hold(CHECK_IN);
   const activeSession = { projectId: SITE_A.id, checkInTs: CHECK_IN };

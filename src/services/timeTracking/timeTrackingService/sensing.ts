@@ -52,6 +52,7 @@ export function isTrackingRuntimeActiveForSession(service: TimeTrackingService, 
   return (
     service.sensorFusionUnsubscribe !== null &&
     service.trackingRuntimeSessionKey === getRecognitionSessionId(session) &&
+    service.recognitionSessionId === getRecognitionSessionId(session) &&
     collection?.isCollecting === true &&
     collection.workerId === session.workerId &&
     collection.projectId === session.projectId &&
@@ -176,7 +177,8 @@ export async function startActivityRecognitionForSession(
       placement: await activityPlacementService.getDeclaredPlacement(),
     });
   } catch {
-    // Attendance does without it.
+    // Attendance does without it, and the next look at the native core tries again.
+    if (service.recognitionSessionId === localEntryId) service.recognitionSessionId = null;
   }
 }
 
