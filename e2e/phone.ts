@@ -277,21 +277,18 @@ export class BrowserPhone {
     return (await fetch(`${this.simulator.panelAddress}/ledger`)).json() as Promise<Ledger>;
   }
 
-  /** Waits for the backend to hold such an entry. */
+  /**
+   * Waits for the backend to hold such an entry. Skipped time may have used up the time limits on its way there. Then the
+   * phone tries again at a later look, for which more time must pass.
+   */
   async entry(workerId: string, isIt: (entry: Entry) => boolean = () => true): Promise<Entry> {
-    const until = Date.now() + PATIENCE_MS;
-    for (;;) {
+    let found: Entry | undefined;
+    const look = () => {
       const entries = this.office.listEntries({ workerId });
-      const found = entries.find(isIt);
-      if (found) return found;
-      if (Date.now() > until) {
-        const requests = this.office.readJournal().slice(-15);
-        const lines = requests.map(({ name, outcome }) => `${name}: ${outcome}`).join('\n');
-        throw new Error(
-          `The backend has no such entry of ${workerId}; the newest is ${JSON.stringify(entries[0])}. Last requests:\n${lines}`,
-        );
-      }
-      await new Promise((look) => setTimeout(look, LOOK_AGAIN_MS));
-    }
+      found = entries.find(isIt);
+      if (!found) throw new Error(`No such entry of ${workerId}; the newest is ${JSON.stringify(entries[0])}`);
+    };
+    await until(look, PATIENCE_MS / 2).catch(() => this.passUntil(look));
+    return found!;
   }
 }
