@@ -15,7 +15,7 @@ const LONGEST_WORK_MS = 600_000;
 /** Moving the time does not wait longer for one piece of work, but on a busy machine, where starting takes long, too. */
 const PATIENCE_MS = 2_000;
 const PATIENCE_IN_STARTS = 5;
-const LOOK_AGAIN_MS = 10;
+const LOOK_AGAIN_MS = 2;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
 const IDLE_LIMIT_MS = 30_000;

@@ -17,3 +17,15 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 test.each(Object.entries(portCases))('%s', (_, run) => run(portsOf('web'), server.phone.control));
+
+test('time that is skipped uses up the time limit of no question to the phone', async () => {
+  const { attendanceCore, clock } = portsOf('web');
+  const { control } = server.phone;
+  const late = new Promise((answer) => setTimeout(() => answer('late'), 50));
+  control.attendanceCore.misbehave('getUiProjection', { answers: late });
+  const limit = new Promise((end) => clock.setTimeout(() => end('too late'), 10_000));
+  const answer = Promise.race([attendanceCore.module()!.getUiProjection(), limit]);
+  await control.time.advance(60_000);
+  control.attendanceCore.misbehave('getUiProjection', null);
+  expect(await answer).toBe('late');
+});

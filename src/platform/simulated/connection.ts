@@ -22,9 +22,12 @@ export function followPhoneNetwork({ isConnected }: NetworkState): void {
   if (isCut) for (const listener of [...cutListeners]) listener();
 }
 
-/** Whoever moves the time must not use up, in one moment, the time limit of a request that is under way. */
-export const awaitsAnswers = (): boolean =>
-  [...requests.values(), ...calls.values()].some((since) => performance.now() - since < LONGEST_WAIT_MS);
+/**
+ * Whoever moves the time must not use up, in one moment, the time limit of a request that is under way, or of a question
+ * to the phone itself.
+ */
+export const awaitsAnswers = (questions: readonly number[] = []): boolean =>
+  [...requests.values(), ...calls.values(), ...questions].some((since) => performance.now() - since < LONGEST_WAIT_MS);
 
 function whenCut(listener: () => void): () => void {
   if (isCut) listener();

@@ -10,5 +10,5 @@ export function followPhone(link: PhoneLink): void {
   followPhoneNetwork(link.state.network);
   link.onState('network', followPhoneNetwork);
   link.answer('backKey', offerBackKey);
-  link.answer('awaitsAnswers', awaitsAnswers);
+  link.answer('awaitsAnswers', () => awaitsAnswers(link.openQuestions()));
 }

@@ -17,11 +17,18 @@ type Handler = (data: never) => unknown;
 const countOnFrom = ({ elapsedMs, toldAt }: PhoneState['time']) =>
   countFrom(elapsedMs + Math.max(0, Date.now() - toldAt));
 
+interface Call {
+  service: string;
+  since: number;
+  done(value: unknown): void;
+  fail(error: Error): void;
+}
+
 /** The application's end of its connection to the simulated phone. */
 export class PhoneLink {
   readonly services: PhoneServices;
   private lastCall = 0;
-  private readonly calls = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
+  private readonly calls = new Map<number, Call>();
   private readonly listeners = new Map<string, Set<Handler>>();
   private readonly handlers = new Map<Question, Handler>();
   private heldWork: MessageFromPhone[] = [];
@@ -51,6 +58,11 @@ export class PhoneLink {
   /** Milliseconds since the phone was switched on. */
   elapsedRealtime(): number {
     return this.elapsed();
+  }
+
+  /** Since when each question is open. The databases are not meant: no time limit ends the wait for them. */
+  openQuestions(): number[] {
+    return [...this.calls.values()].filter(({ service }) => service !== 'databases').map(({ since }) => since);
   }
 
   on<Name extends keyof PhoneEvents>(name: Name, listener: (data: PhoneEvents[Name]) => void): () => void {
@@ -98,7 +110,7 @@ export class PhoneLink {
     while (args.length > 0 && args.at(-1) === undefined) args.pop();
     return new Promise((done, fail) => {
       this.lastCall += 1;
-      this.calls.set(this.lastCall, { done, fail });
+      this.calls.set(this.lastCall, { service, since: performance.now(), done, fail });
       this.send({ call: this.lastCall, service, operation, args });
     });
   }
