@@ -278,8 +278,8 @@ export class BrowserPhone {
   }
 
   /**
-   * Waits for the backend to hold such an entry. Skipped time may have used up the time limits on its way there. Then the
-   * phone tries again at a later look, for which more time must pass.
+   * Waits for the backend to hold such an entry. Skipped time may have used up the time limits on its way there: then the
+   * phone's next look brings it, a minute later.
    */
   async entry(workerId: string, isIt: (entry: Entry) => boolean = () => true): Promise<Entry> {
     let found: Entry | undefined;
@@ -288,7 +288,10 @@ export class BrowserPhone {
       found = entries.find(isIt);
       if (!found) throw new Error(`No such entry of ${workerId}; the newest is ${JSON.stringify(entries[0])}`);
     };
-    await until(look, PATIENCE_MS / 2).catch(() => this.passUntil(look));
+    await until(look, PATIENCE_MS / 2).catch(async () => {
+      await this.pass(MINUTE);
+      await until(look, PATIENCE_MS / 2);
+    });
     return found!;
   }
 }

@@ -119,8 +119,8 @@ export function createApplication(
     bringToFront();
   };
 
-  const untilAnswered = async () => {
-    while (host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false))) {
+  const untilAnswered = async (hasPatience: () => boolean) => {
+    while (hasPatience() && host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false))) {
       await wait(LOOK_AGAIN_MS, null, { ref: false });
     }
   };
@@ -188,7 +188,9 @@ export function createApplication(
     async settled() {
       const fresh = [...work].filter((run) => !slowWork.has(run));
       const patience = Math.max(PATIENCE_MS, PATIENCE_IN_STARTS * lastStartTook);
-      await Promise.race([Promise.allSettled([untilAnswered(), ...fresh]), wait(patience, null, { ref: false })]);
+      const end = performance.now() + patience;
+      const answered = untilAnswered(() => performance.now() < end);
+      await Promise.race([Promise.allSettled([answered, ...fresh]), wait(patience, null, { ref: false })]);
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {

@@ -56,7 +56,7 @@ export class TimeTrackingService {
   trackingRuntimeEnsurePromise: Promise<void> | null = null;
   /** The sensors of an earlier visit, while they are going down. */
   trackingRuntimeStop: Promise<unknown> | null = null;
-  /** Undefined until this process has started or stopped one: an earlier process may have left its own running. */
+  /** Undefined while one may run that nobody here has started: an earlier process's, or one whose start had no answer. */
   recognitionSessionId: string | null | undefined;
   readonly operationLockChain = createChain();
   isCheckingIn = false;

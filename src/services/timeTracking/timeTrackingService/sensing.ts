@@ -178,7 +178,7 @@ export async function startActivityRecognitionForSession(
     });
   } catch {
     // Attendance does without it, and the next look at the native core tries again.
-    if (service.recognitionSessionId === localEntryId) service.recognitionSessionId = null;
+    if (service.recognitionSessionId === localEntryId) service.recognitionSessionId = undefined;
   }
 }
 
