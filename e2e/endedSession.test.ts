@@ -147,9 +147,9 @@ describe('whom his phone records alone', () => {
     const { control, office } = automatic;
     const core = control.attendanceCore;
     await signInForNextDuty();
-    const cameAt = control.time.now();
+    const thisMorning = control.time.now() - HOUR;
     // Those of the days before may still be on their way to the office.
-    const visit = () => office.listEntries({ workerId: ion }).find(({ checkIn }) => checkIn >= cameAt);
+    const visit = () => office.listEntries({ workerId: ion }).find(({ checkIn }) => checkIn > thisMorning);
     automatic.standOn(aviatiei);
     await automatic.passUntil(() => expect(visit()).toBeDefined(), 5 * MINUTE);
     await automatic.openPath('/profile');
