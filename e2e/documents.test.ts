@@ -32,7 +32,7 @@ async function pageThrough(): Promise<void> {
 }
 
 async function drawAndTick(): Promise<void> {
-  await pad().scrollIntoViewIfNeeded();
+  await pad().hover();
   const { x, y } = (await pad().boundingBox())!;
   const { mouse } = phone.page;
   await mouse.move(x + 30, y + 70);

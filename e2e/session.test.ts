@@ -30,7 +30,7 @@ async function signInAnew(workerId: string): Promise<void> {
 async function signWithFinger(): Promise<void> {
   const { mouse } = phone.page;
   const pad = part('firm-notice-signature');
-  await pad.scrollIntoViewIfNeeded();
+  await pad.hover();
   const { x, y, width, height } = (await pad.boundingBox())!;
   await mouse.move(x + 20, y + height / 2);
   await mouse.down();

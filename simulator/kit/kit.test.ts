@@ -60,7 +60,8 @@ async function restingBox(piece: Locator) {
 async function drag(on: Locator, by: { x: number; y: number }, steps = 12): Promise<void> {
   const box = await restingBox(on);
   const start = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-  await page.mouse.move(start.x, start.y);
+  // Unlike a plain move, it waits until nothing lies above: for a moment, a window that opens catches all touches.
+  await on.hover();
   await page.mouse.down();
   for (let step = 1; step <= steps; step += 1) {
     await page.mouse.move(start.x + (by.x * step) / steps, start.y + (by.y * step) / steps);
