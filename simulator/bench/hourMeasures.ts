@@ -32,9 +32,10 @@ const HOURS: readonly CountedHour[] = [
   // A pass that finds nothing new commits two notes, which have to outlive the process: when the copy of the official
   // entries was last whole, and how far the server's copy of the ledger is checked.
   { name: 'off shift, with the screen on', before: [142, 4425, 138, 1.1, 820, 189], goals: { commits: 0.5 } },
+  // Its writes were counted again for the same application, once the simulated phone no longer broke them off halfway.
   {
     name: 'on site, with the screen on',
-    before: [361, 9790, 829, 42, 1563, 1008],
+    before: [361, 9790, 829, 42, 1563, 1850],
     goals: { 'backend calls': 0.67, 'MB of the ledger': 0.5 },
   },
   { name: 'on site, in the background', before: [281, 7143, 489, 19, 983, 640], goals: {} },

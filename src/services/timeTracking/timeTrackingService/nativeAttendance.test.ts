@@ -475,6 +475,19 @@ test('a sensor that comes up after the check-out goes down again', async () => {
   expect(sensors.sensingAt).toBeNull();
 });
 
+test('a recognition whose start had no answer ends too, although nobody knows of its visit any more', async () => {
+  sensors.services.activityRecognitionCoreService.startSession = async ({ localEntryId }) => {
+    sensors.recognising = localEntryId;
+    throw new Error('no answer');
+  };
+  await checkIn();
+  await lookAtCore();
+  await until(() => expect(sensors).toMatchObject({ recognising: expect.any(String), isFusing: true }));
+  service.activeSession = null;
+  await service.ensureTrackingRuntimeForSession(null);
+  expect(sensors.recognising).toBeNull();
+});
+
 describe('a native check-out', () => {
   const about = (changes: object = {}) =>
     service.reconcileAfterNativeAuthorityCheckoutDetailed({ workerId, projectId: SITE_A.id, ...changes });
