@@ -7,6 +7,8 @@ import { useHasToken } from '../useSessionOwner';
 interface ProjectList {
   projects: BootstrapProject[];
   isLoading: boolean;
+  /** Why there is no list yet. It still comes by itself. */
+  error: unknown;
 }
 
 interface OneProject {
@@ -20,10 +22,10 @@ const NONE: BootstrapProject[] = [];
 function useProjectList(queryWithoutSession: string): ProjectList {
   const hasToken = useHasToken();
   const bootstrap = useMobileSessionBootstrap({ enabled: hasToken, projectLimit: 100, recentEntryLimit: 14 });
-  const { answer } = useLiveQuery<BootstrapProject[]>(queryWithoutSession, hasToken ? null : {});
-  if (!hasToken) return { projects: answer ?? NONE, isLoading: answer === undefined };
+  const { answer, error } = useLiveQuery<BootstrapProject[]>(queryWithoutSession, hasToken ? null : {});
+  if (!hasToken) return { projects: answer ?? NONE, isLoading: answer === undefined, error };
   const hasList = bootstrap.status === 'ok' || bootstrap.isFallback;
-  return { projects: hasList ? bootstrap.projects : NONE, isLoading: bootstrap.isLoading };
+  return { projects: hasList ? bootstrap.projects : NONE, isLoading: bootstrap.isLoading, error: bootstrap.error };
 }
 
 export function useProjects(): ProjectList {
@@ -32,12 +34,12 @@ export function useProjects(): ProjectList {
 
 export function useGeofencedProjects(): ProjectList {
   const hasToken = useHasToken();
-  const { projects, isLoading } = useProjectList('projects:listGeofencedSites');
+  const { projects, ...list } = useProjectList('projects:listGeofencedSites');
   const fenced = useMemo(
     () => (hasToken ? projects.filter(({ location }) => location) : projects),
     [hasToken, projects],
   );
-  return { projects: fenced, isLoading };
+  return { projects: fenced, ...list };
 }
 
 export function useProject(projectId: string | null | undefined): OneProject {

@@ -6,6 +6,7 @@ export const kioskTexts = {
 
   'Configurare Kiosk': 'Kiosk setup',
   'Se încarcă proiectele disponibile...': 'Loading available worksites...',
+  'Proiectele nu pot fi citite acum.': 'The worksites cannot be read right now.',
   'Selectați un proiect pentru acest kiosk:': 'Select a worksite for this kiosk:',
   'Kiosk-ul nu are un proiect configurat.': 'No worksite is set up for this kiosk.',
   'Contactați administratorul pentru configurare.': 'Contact your administrator to set it up.',

@@ -35,6 +35,7 @@ export const locationsTexts = {
   'Programul tău': 'Your schedule',
   'De făcut aici': 'To do here',
   'Se încarcă lucrările…': 'Loading tasks…',
+  'Lucrările de aici nu pot fi citite acum.': 'The tasks here cannot be read right now.',
   'Poți vedea lucrările deja salvate pe telefon în Munca mea.':
     'You can see the tasks already saved on your phone in My work.',
   'Deschide Munca mea': 'Open My work',

@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { convex } from '@/services/foundation/convex';
+import { backendIsSilent } from '@/services/foundation/silence';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskSession } from '@/services/kiosk/types';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
@@ -67,6 +68,18 @@ test('who made the phone a kiosk and is no manager any more still gets out of it
   phone.settings.setLock('opened');
   await pressBack();
   await screen.findByText('Ecran intern');
+});
+
+test('its sites are not looked for without an end while nobody answers', async () => {
+  const localQueryResult = () => {
+    throw backendIsSilent();
+  };
+  jest.mocked(convex.watchQuery).mockReturnValueOnce({ onUpdate: () => () => undefined, localQueryResult });
+  jest.spyOn(kioskService, 'initialize').mockResolvedValue(true);
+  const manager = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'admin' } as AuthUser;
+  useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena', sessionToken: null });
+  await open('Proiectele nu pot fi citite acum.');
+  expect(screen.queryByText('Se încarcă proiectele disponibile...')).toBeNull();
 });
 
 test('who came before the clock was set stands in the list with the time that it shows now', () => {

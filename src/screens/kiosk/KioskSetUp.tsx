@@ -4,6 +4,7 @@ import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useProjects } from '@/hooks/sites/useProjects';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
@@ -16,15 +17,18 @@ interface KioskSetUpProps {
 
 export function KioskSetUp({ onChoose, onBack }: KioskSetUpProps) {
   const { copy } = useMobileCopy();
-  const { projects, isLoading } = useProjects();
+  const { projects, isLoading, error } = useProjects();
+  const isOnline = usePhoneIsOnline() && !error;
   return (
     <>
       <ScreenHeader title={copy('Configurare Kiosk')} onBack={onBack} />
       <ScrollView contentContainerStyle={styles.content}>
         {isLoading && (
           <View style={layout.row}>
-            <ActivityIndicator color={GN_ACCENTS.lime} />
-            <CopyText style={[type.muted, layout.grow]}>Se încarcă proiectele disponibile...</CopyText>
+            {isOnline && <ActivityIndicator color={GN_ACCENTS.lime} />}
+            <CopyText style={[type.muted, layout.grow]}>
+              {isOnline ? 'Se încarcă proiectele disponibile...' : 'Proiectele nu pot fi citite acum.'}
+            </CopyText>
           </View>
         )}
         {!isLoading && projects.length === 0 && (

@@ -5,6 +5,7 @@ import { backKey } from '#platform/backKey';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { backendIsSilent } from '@/services/foundation/silence';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { emptyLeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
@@ -123,4 +124,12 @@ test('a list that cannot be read is not called empty', async () => {
   await press('Încearcă din nou');
   await screen.findByText(/^Formular salvat/);
   screen.getByText('Nicio cerere înregistrată');
+});
+
+test('while nobody answers a request can be written all the same, and no list is called empty', async () => {
+  rows = backendIsSilent();
+  await showSignedIn(<ConcediiScreen />);
+  await screen.findByText('Nu ești conectat la internet acum.');
+  await screen.findByRole('button', { name: 'Trimite cererea', disabled: false });
+  expect(screen.queryByText('Nicio cerere înregistrată')).toBeNull();
 });

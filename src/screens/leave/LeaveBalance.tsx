@@ -1,14 +1,18 @@
 import { StyleSheet, View } from 'react-native';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import type { AnnualLeaveBalance } from './leaveRules';
 import { Remark } from './Remark';
 
-export function LeaveBalance({ balance, year }: { balance: AnnualLeaveBalance | undefined; year: number }) {
+interface LeaveBalanceProps {
+  balance: AnnualLeaveBalance | undefined;
+  year: number;
+  isOnline: boolean;
+}
+
+export function LeaveBalance({ balance, year, isOnline }: LeaveBalanceProps) {
   const { copy } = useMobileCopy();
-  const isOnline = usePhoneIsOnline();
   const { t } = useTranslation();
   if (balance?.kind === 'unavailable') {
     const isMissing = balance.reason === 'missing';

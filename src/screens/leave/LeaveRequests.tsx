@@ -3,7 +3,6 @@ import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { isLeaveType } from '@/services/submissions';
 import { TONES, type ToneName } from '@/theme/ink';
@@ -15,8 +14,8 @@ import type { LeaveScreenState } from './useLeaveScreen';
 export function LeaveRequests({ screen }: { screen: LeaveScreenState }) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
-  const isOnline = usePhoneIsOnline();
-  const { absences, queued } = screen;
+  const { absences, queued, isOnline } = screen;
+  const isUnanswered = absences.isLoading || absences.error !== null;
   const withoutRow = queued.withdrawals.filter(
     ({ payload }) => !absences.rows.some(({ _id }) => _id === payload.absenceId),
   );
@@ -39,10 +38,10 @@ export function LeaveRequests({ screen }: { screen: LeaveScreenState }) {
           <WaitingWithdrawal onRetry={screen.retrySending} />
         </View>
       ))}
-      {absences.isLoading && (
+      {isUnanswered && (
         <CopyText style={type.muted}>{isOnline ? 'Se încarcă…' : 'Nu ești conectat la internet acum.'}</CopyText>
       )}
-      {!absences.isLoading && hasNone && (
+      {!isUnanswered && hasNone && (
         <Remark
           icon="file-tray-outline"
           title={t('workerScreens.emptyRequests')}

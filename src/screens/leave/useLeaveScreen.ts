@@ -5,7 +5,9 @@ import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmiss
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import {
   drainPendingSubmissions,
   type PendingSubmission,
@@ -32,6 +34,10 @@ export function useLeaveScreen(showNotices: () => void) {
   const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));
   const balance = useWorkerQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', { year });
   const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', {}, PAGE_SIZE);
+  const failures = [balance.error, absences.error?.cause].filter((failure) => failure !== undefined);
+  // A request can be written and stored all the same.
+  const isSilent = failures.some(isNetworkLoss);
+  const isOnline = usePhoneIsOnline() && !isSilent;
 
   const [message, setMessage] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -121,7 +127,8 @@ export function useLeaveScreen(showNotices: () => void) {
     year,
     balance: balance.answer,
     absences,
-    cannotBeRead: balance.error !== undefined || absences.error !== null,
+    cannotBeRead: !failures.every(isNetworkLoss),
+    isOnline,
     draft,
     queued,
     message: message === NO_PERIOD && hasPeriod ? null : message,

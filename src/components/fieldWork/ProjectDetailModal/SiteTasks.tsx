@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
-import { useOwnQuery } from '@/hooks/useLiveQuery';
+import { type LiveAnswer, useOwnQuery } from '@/hooks/useLiveQuery';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
@@ -23,18 +24,19 @@ const STATUSES: Readonly<Record<string, { label: string; color: string; icon?: I
   blocked: { label: 'blocat', color: TONES.red.base },
 };
 
-function useSiteTasks(projectId: string): WorkerTaskRow[] | undefined {
+function useSiteTasks(projectId: string): LiveAnswer<WorkerTaskRow[]> {
   const { workerId } = useSessionOwner();
   const [name, args] = useHasToken()
     ? ['tasks:getTasksByWorkerIdForSession', { projectId }]
     : ['tasks:getTasksByWorkerId', workerId ? { workerId, projectId } : null];
-  return useOwnQuery<WorkerTaskRow[]>(name, args).answer;
+  return useOwnQuery<WorkerTaskRow[]>(name, args);
 }
 
 export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOpenMyWork(): void }) {
   const { copy } = useMobileCopy();
   const { workerId } = useSessionOwner();
-  const tasks = useSiteTasks(projectId);
+  const { answer: tasks, error } = useSiteTasks(projectId);
+  const isOnline = usePhoneIsOnline() && !error;
   const pending = usePendingTaskTransitions(tasks?.map(({ _id }) => _id) ?? []);
   const [opened, setOpened] = useState<{ workerId: string | null; task: WorkerTaskRow } | null>(null);
   const remembered = opened?.workerId === workerId ? opened.task : null;
@@ -53,8 +55,10 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
       {!tasks && (
         <>
           <View style={layout.row}>
-            <ActivityIndicator color={GN_ACCENTS.steel} />
-            <FontScaleText style={[type.muted, layout.grow]}>{copy('Se încarcă lucrările…')}</FontScaleText>
+            {isOnline && <ActivityIndicator color={GN_ACCENTS.steel} />}
+            <FontScaleText style={[type.muted, layout.grow]}>
+              {copy(isOnline ? 'Se încarcă lucrările…' : 'Lucrările de aici nu pot fi citite acum.')}
+            </FontScaleText>
           </View>
           <FontScaleText style={type.small}>
             {copy('Poți vedea lucrările deja salvate pe telefon în Munca mea.')}

@@ -3,6 +3,7 @@ import { router } from 'expo-router';
 import { alertService } from '@/services/feedback/alertService';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { backendIsSilent } from '@/services/foundation/silence';
 import { useAuthStore } from '@/store/authStore';
 import { press, showSignedIn } from '../../testing';
 import { ProjectDetailModal } from '.';
@@ -62,4 +63,16 @@ test('without a session token a request is sent from the sheet, and kept in the 
   };
   expect(send.mock.calls.map(([, args]) => args)).toEqual([request, request]);
   expect(told.mock.calls.map(([{ title }]) => title)).toEqual(['Eroare', 'Trimis!']);
+});
+
+test('it does not look for the tasks for ever while nobody answers, and leads to those on the phone', async () => {
+  screen.unmount();
+  const localQueryResult = () => {
+    throw backendIsSilent();
+  };
+  jest.mocked(convex.watchQuery).mockReturnValue({ onUpdate: () => () => undefined, localQueryResult });
+  await showSignedIn(<ProjectDetailModal isOpen onClose={onClose} project={project} />);
+  await screen.findByText('Lucrările de aici nu pot fi citite acum.');
+  expect(screen.queryByText('Se încarcă lucrările…')).toBeNull();
+  screen.getByRole('button', { name: 'Deschide Munca mea' });
 });
