@@ -65,8 +65,9 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
   },
   'field_alert:': {
     type: 'field_alert:new',
-    data: { subjectType: 'task', subjectId: 't1' },
+    data: { subjectType: 'task', subjectId: 't1', notificationId: TASK.id },
     opens: '/teren-detaliu',
+    becomesUntrue: () => useNotificationStore.getState().markAllRead(),
   },
   attendance_needs_review: { data: { recordId: 'e1' }, opens: '/attendance-review', becomesUntrue: decideReview },
   checkout_needs_review: {
@@ -110,6 +111,12 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
   alert_acknowledged: toSafety,
 };
 
+const CASES: [string, Example][] = [
+  ...Object.entries(EXAMPLES),
+  // The phone posts it by itself, each week the same.
+  ['schedule_auto_checkin', { ...toAttendance, data: { isOfOneDay: true }, becomesUntrue: passDay }],
+];
+
 const shownTypes = () => phone.notifications.state().shown.map(({ content }) => content.data?.type);
 
 beforeEach(async () => {
@@ -129,7 +136,7 @@ beforeEach(async () => {
 });
 afterEach(() => isCheckedIn.mockReset());
 
-test.each(Object.entries(EXAMPLES))('%s leads somewhere, and goes once it is not true', async (name, example) => {
+test.each(CASES)('%s leads somewhere, and goes once it is not true', async (name, example) => {
   const { type = name, data = {}, isAtWork = false, opens, becomesUntrue } = example;
   isCheckedIn.mockReturnValue(isAtWork);
   const post = () => postNotice(type as NoticeType, { title: type, body: '', data: { ...data } });

@@ -20,6 +20,7 @@ export interface Facts {
   today(): string;
   /** Whether the office has still to decide about this record. */
   isInReview(recordId: unknown): Promise<boolean>;
+  isRead(notificationId: unknown): Promise<boolean>;
   /** Whether the worker may see this item of his feed, and has not read it. */
   isUnread(notificationId: unknown): Promise<boolean>;
   /** Whether a check-out that no queue would take still waits on the phone. */
@@ -122,7 +123,11 @@ function screenOfAlert(data: PlainRecord): Destination | null {
 export const NOTICE_KINDS = {
   // An earlier version did not write down whose they were.
   'worker_notif:': { ...FEED_ITEM, leadsTo: (data) => (data.feedOwnerKey ? FEED_ITEM.leadsTo(data) : toFeed()) },
-  'field_alert:': { leadsTo: screenOfAlert },
+  // It concerns him also once his session has ended.
+  'field_alert:': {
+    isTrue: async ({ notificationId }, { isRead }) => !(await isRead(notificationId)),
+    leadsTo: screenOfAlert,
+  },
   attendance_needs_review: {
     isTrue: ({ recordId }, { isInReview }) => isInReview(recordId),
     leadsTo: opens('/attendance-review'),
@@ -136,8 +141,9 @@ export const NOTICE_KINDS = {
   attendance_left_elsewhere: UNTIL_HE_IS_IN,
   schedule_alarm: { isTrue: ({ day }, { today }) => String(day) > today(), leadsTo: toAttendance },
   schedule_auto_checkin: {
-    isTrue: async ({ lastDay }, { today, isCheckedIn }) =>
-      !(lastDay && String(lastDay) < today()) && !(await isCheckedIn()),
+    // One that comes each week is planned without a day. A night shift's is true on two.
+    isTrue: async ({ lastDay, isOfOneDay, shownOn }, { today, isCheckedIn }) =>
+      String(lastDay ?? ((isOfOneDay && shownOn) || today())) >= today() && !(await isCheckedIn()),
     leadsTo: toAttendance,
   },
   schedule_auto_checkout: WHILE_HE_IS_IN,

@@ -22,6 +22,10 @@ import { type Facts, kindOf } from './kinds';
 const isVisitOpen = async () =>
   timeTrackingService.isCheckedIn() || (await activeSessionPointer.read()).session !== null;
 
+/** What the office has pushed may not be in the feed yet. */
+const isRead = async (notificationId: unknown) =>
+  (await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
+
 /** What holds at this moment. */
 function lookUpFacts(): Facts {
   let isCheckedIn: Promise<boolean> | undefined;
@@ -42,11 +46,8 @@ function lookUpFacts(): Facts {
       const items = await offlineSyncService.getAttendanceReviewItems(undefined, { failOnLedgerReadError: true });
       return items.some(({ recordId }) => recordId === record);
     },
-    async isUnread(notificationId) {
-      if (!captureFeedOwner()) return false;
-      // What the office has pushed may not be in the feed yet.
-      return !(await notificationFeed.listNotifications()).some(({ id, read }) => id === notificationId && read);
-    },
+    isRead,
+    isUnread: async (notificationId) => captureFeedOwner() !== null && !(await isRead(notificationId)),
     isCheckOutKept: (recordId) => isCheckOutKept(recordId),
     isAttendanceWaiting: () => offlineSyncService.getStatus().retryableCriticalPendingCount > 0,
     isStorageFailing: () => offlineDb.readOnlyMode,
@@ -78,8 +79,8 @@ function isOfWorkerHere({ feedOwnerKey: ownerKey }: PlainRecord): boolean {
 export const tidyTray = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
   const isTrue = holdAgainstFacts();
-  for (const { identifier, content } of (await service?.shown()) ?? []) {
-    const data = content.data ?? {};
+  for (const { identifier, content, deliveredAt } of (await service?.shown()) ?? []) {
+    const data = { ...content.data, shownOn: deliveredAt ? toRomaniaDateKey(deliveredAt) : undefined };
     const kind = kindOf(data);
     if (!kind || useAuthStore.getState().isLoading) continue;
     const isHis = kind.outlivesSignOut || isOfWorkerHere(data);

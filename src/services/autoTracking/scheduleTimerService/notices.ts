@@ -49,10 +49,10 @@ function noticeOf(
   { startTime, endTime, projectId }: ShiftTimes,
   suffix: string | number,
   trigger: NotificationRequest['trigger'],
-  lastDay?: string,
+  until: { lastDay: string } | { isOfOneDay: boolean },
 ): PlannedNotice {
   const text = kind === 'checkin' ? scheduleAutoCheckinCopy(startTime) : scheduleAutoCheckoutCopy(endTime);
-  const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, dropUndefined({ projectId, lastDay }));
+  const data = noticeData(`${SHIFT_NOTICE_PREFIX}${kind}`, dropUndefined({ projectId, ...until }));
   return {
     identifier: `${SHIFT_NOTICE_PREFIX}${kind}_${suffix}`,
     channelId: NOTIFICATION_CHANNELS.tracking,
@@ -68,10 +68,11 @@ function weeklyNotices(schedule: AutomationSchedule, weekday: number): PlannedNo
     const [hour, minute] = time.split(':').map(Number) as [number, number];
     return { type: 'weekly', weekday: (day % 7) + 1, hour, minute } as const;
   };
-  const endsOn = runsPastMidnight(shift) ? weekday + 1 : weekday;
+  const isOfOneDay = !runsPastMidnight(shift);
+  const endsOn = isOfOneDay ? weekday : weekday + 1;
   return [
-    noticeOf('checkin', shift, weekday, weekly(weekday, shift.startTime)),
-    noticeOf('checkout', shift, weekday, weekly(endsOn, shift.endTime)),
+    noticeOf('checkin', shift, weekday, weekly(weekday, shift.startTime), { isOfOneDay }),
+    noticeOf('checkout', shift, weekday, weekly(endsOn, shift.endTime), { isOfOneDay }),
   ];
 }
 
@@ -86,7 +87,7 @@ function datedNotices(schedule: AutomationSchedule, dayKey: string, now: number)
     ] as const;
     return instants
       .filter(([, at]) => at > now && at < refreshAfter)
-      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at: whenPhoneShows(at) }, lastDay));
+      .map(([kind, at]) => noticeOf(kind, shift, suffix, { type: 'date', at: whenPhoneShows(at) }, { lastDay }));
   });
 }
 
