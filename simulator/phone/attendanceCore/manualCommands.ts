@@ -99,10 +99,10 @@ export class ManualCommands {
 
   private resumeSensing(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {
     const { localEntryId, offlineV2SessionId } = session.links;
-    const isSameSession =
+    const isSameVisit =
       [offlineV2SessionId, localEntryId, session.sessionId].includes(command.expectedSessionId) &&
       command.expectedCheckInTs === session.checkIn.at;
-    if (!isSameSession) return { accepted: false, reason: 'session_changed', operationId };
+    if (!isSameVisit) return { accepted: false, reason: 'session_changed', operationId };
     this.configuration.clearDutyStop();
     return { accepted: true, operationId };
   }

@@ -2,7 +2,7 @@ import type { RecoveryScope, RecoveryStream, RestoreManifestItem } from '@/servi
 import type { Collection, Journal } from '../journal';
 import type { RecoveryDrafts } from './drafts';
 import type { OwnRows } from './ownRows';
-import { type Chain, isSameOwner, keyOf, ownerOf, type RecoveryPacks, sha256 } from './packs';
+import { type Chain, isSameScope, keyOf, ownerOf, type RecoveryPacks, sha256 } from './packs';
 
 const PAGE_SIZE = 50;
 const PRUNE_ORDER_LASTS_MS = 20_000;
@@ -54,7 +54,7 @@ export class RecoveryCopy {
   }
 
   projectsOf(owner: RecoveryScope): string[] {
-    const told = this.projects.all().filter((known) => isSameOwner(known, owner));
+    const told = this.projects.all().filter((known) => isSameScope(known, owner));
     return [...new Set([...told.map(({ projectId }) => projectId), ...this.ownRows.projectsOf(owner)])].sort();
   }
 

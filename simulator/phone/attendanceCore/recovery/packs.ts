@@ -23,7 +23,7 @@ export const ownerOf = ({ companyId, workerId, installKeyId }: RecoveryScope) =>
 });
 export const keyOf = (owner: RecoveryScope, ...parts: string[]) =>
   JSON.stringify([...Object.values(ownerOf(owner)), ...parts]);
-export const isSameOwner = (a: RecoveryScope, b: RecoveryScope) => keyOf(a) === keyOf(b);
+export const isSameScope = (a: RecoveryScope, b: RecoveryScope) => keyOf(a) === keyOf(b);
 
 export const streamKey = (stream: RecoveryStream) => keyOf(stream, stream.projectId, stream.source, stream.epoch);
 export function streamOf({ projectId, source, epoch, ...owner }: RecoveryStream): RecoveryStream {
@@ -48,7 +48,7 @@ export class RecoveryPacks {
   chainsOf(owner: RecoveryScope, projectId: string, source: RecoverySource): Chain[] {
     return this.chains
       .all()
-      .filter((one) => isSameOwner(one, owner) && one.projectId === projectId && one.source === source);
+      .filter((one) => isSameScope(one, owner) && one.projectId === projectId && one.source === source);
   }
 
   cursor(stream: RecoveryStream): { afterSequence: number; previousPackId: string | null } {
@@ -77,7 +77,7 @@ export class RecoveryPacks {
 
   /** Oldest first. */
   unsentOf(owner: RecoveryScope): UnsentPack[] {
-    return this.unsent.all().filter((pack) => isSameOwner(pack, owner));
+    return this.unsent.all().filter((pack) => isSameScope(pack, owner));
   }
 
   isSent(packId: string): boolean {

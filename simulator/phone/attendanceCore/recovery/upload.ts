@@ -6,7 +6,7 @@ import type { Cell, Journal } from '../journal';
 import type { Surroundings } from '../surroundings';
 import type { RecoveryCopy, VerifiedPoint } from './copy';
 import type { OwnRows } from './ownRows';
-import { isSameOwner, type RecoveryPacks } from './packs';
+import { isSameScope, type RecoveryPacks } from './packs';
 
 const CALL_LIMIT_MS = 15_000;
 const RETRY_AFTER_MS = 300_000;
@@ -56,7 +56,7 @@ export class RecoveryUpload {
 
   isAuthorized(owner: RecoveryScope): boolean {
     const grant = this.liveGrant();
-    return grant !== null && isSameOwner(grant, owner);
+    return grant !== null && isSameScope(grant, owner);
   }
 
   /** Seals what is new in the core's own outbox at once, and sends when it can. */
@@ -164,7 +164,7 @@ export class RecoveryUpload {
 
   private troubleOf(owner: RecoveryScope): Trouble | null {
     const trouble = this.trouble.get();
-    return trouble && isSameOwner(trouble.owner, owner) ? trouble : null;
+    return trouble && isSameScope(trouble.owner, owner) ? trouble : null;
   }
 
   private now(): number {
