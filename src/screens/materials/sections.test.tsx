@@ -433,6 +433,7 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
   }
   cancelMyRequest.mockResolvedValue(undefined as never);
   await press('Sigur retrag cererea CM-1');
+  await sees('Retrasă');
   await waitUntilGone(() => screen.queryAllByRole('button', { name: /cererea CM-1$/ }));
 });
 

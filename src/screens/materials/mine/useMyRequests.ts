@@ -79,8 +79,9 @@ export function useMyRequests(options: MyRequestsOptions) {
       if (!(await isOnline())) return setError(NO_INTERNET);
       await cancel(session, row);
       // Until the list has been read again: pressed once more, it would be told as changed by somebody else.
-      const withdrawn = (one: MyRequestRow) => (one.requestId === row.requestId ? { ...one, canCancel: false } : one);
-      setList((held) => held && { ...held, rows: held.rows.map(withdrawn) });
+      const withdrawn = { ...row, status: 'cancelled', canCancel: false };
+      const isWithdrawn = ({ requestId }: MyRequestRow) => requestId === row.requestId;
+      setList((held) => held && { ...held, rows: held.rows.map((one) => (isWithdrawn(one) ? withdrawn : one)) });
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {
