@@ -26,9 +26,10 @@ test('what the office sends from the panel reaches the worker, at once or with t
     await card.getByRole('button', { name: 'Send' }).click();
     await card.getByText(text).waitFor();
   };
+  // Two exchanges at once bring a command's two receipts in either order.
   const succeeded = (count: number) =>
     card
-      .getByText('persisted, succeeded')
+      .getByText(/^(persisted, succeeded|succeeded, persisted)$/)
       .nth(count - 1)
       .waitFor();
 
