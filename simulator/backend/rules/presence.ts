@@ -93,8 +93,10 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   const byPhone = events.filter((one) => one.visit.witness === 'phone' && one.what !== 'lost');
   const isBackBy = (until: number) =>
     byPhone.some((one) => one.what === 'came' && came.at < one.seen.at && one.seen.at <= until);
+  const hadLeft = byPhone.findLast((one) => one.seen.at <= came.at)?.what === 'left';
+  const isStay = left && !isSameMoment(came.at, left.at) && isOfOneDay(came, left);
   // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
-  if (what === 'came' && left && isOfOneDay(came, left) && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
+  if (what === 'came' && hadLeft && isStay && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
 
   const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
