@@ -8,8 +8,7 @@ import type {
   PendingDutyContinuation,
 } from '@/platform/attendanceCore/attendanceCore.types';
 import type { Attendance, OpenSession } from './attendance';
-import { type HeldConfiguration, ownerKey } from './configuration';
-import type { Journal } from './journal';
+import { type HeldConfiguration, type Owner, ownerKey } from './configuration';
 import type { KeptConfirmation, Sensing } from './sensing';
 import { isSameRule, policyFor } from './sensingPermission';
 import type { TrustedTime } from './trustedTime';
@@ -17,7 +16,6 @@ import type { TrustedTime } from './trustedTime';
 /** A worker who is still at work when the scheduled hours end may say that the duty goes on. */
 export class Continuations {
   constructor(
-    private readonly journal: Journal,
     private readonly configuration: HeldConfiguration,
     private readonly time: TrustedTime,
     private readonly attendance: Attendance,
@@ -34,17 +32,16 @@ export class Continuations {
       privacySensingPermission: this.sensing.permission(),
     };
     const now = this.time.now();
-    if (!session) return { ...state, eligible: false, reason: 'no_active_session' };
     if (now === null) return { ...state, eligible: false, reason: 'trusted_time_unavailable' };
+    const standing = this.standing(now);
+    if (!session) return { ...state, eligible: false, reason: 'no_active_session', confirmation: standing[0] };
 
     const rule = ruleOfShift(policyFor(this.sensing.question()), session.projectId, now);
     if (!rule || rule.earliestConfirmationTsUtc > now) {
       return { ...state, eligible: false, reason: rule ? 'too_early' : 'continuation_not_offered' };
     }
     const offered = { ...state, rule, episodeId: this.episodeOf(session, rule) };
-    const confirmation = this.sensing.confirmations
-      .all()
-      .find(({ episodeId, endedAt }) => episodeId === offered.episodeId && !endedAt);
+    const confirmation = standing.find((one) => isSameRule(rule, one));
     if (confirmation) return { ...offered, eligible: false, reason: 'already_confirmed', confirmation };
     return this.attendance.presence(owner).departure
       ? { ...offered, eligible: false, reason: 'presence_unconfirmed' }
@@ -100,15 +97,18 @@ export class Continuations {
     return { acked: true };
   }
 
-  /** With its session a continuation ends too. */
-  endWithoutSession(): void {
-    const endedAt = this.time.moment().at;
-    this.journal.atomically(() => {
-      for (const confirmation of this.sensing.confirmations.all()) {
-        if (confirmation.endedAt || this.attendance.openSession(confirmation)) continue;
-        this.sensing.confirmations.set(confirmation.operationId, { ...confirmation, endedAt });
-      }
-    });
+  /** The worker has said that he is done. Whoever only steps out is back at the work that he has confirmed. */
+  end(owner: Owner): void {
+    const now = this.time.moment().at;
+    for (const confirmation of this.standing(now, owner)) {
+      this.sensing.confirmations.set(confirmation.operationId, { ...confirmation, endedAt: now });
+    }
+  }
+
+  private standing(now: number, owner = this.configuration.owner): KeptConfirmation[] {
+    return this.sensing.confirmations
+      .all()
+      .filter((one) => ownerKey(one) === ownerKey(owner) && !one.endedAt && now < one.maxEndTsUtc);
   }
 
   private accepted(confirmation: KeptConfirmation): DutyContinuationAnswer {

@@ -449,9 +449,31 @@ describe('sensing permission', () => {
     const request = { ...WORKER, ...rule, episodeId: episodeId!, operationId: 'op-c', idempotencyKey: 'key' };
     expect(await phone.module.confirmAttendanceContinuation!(request)).toMatchObject({ accepted: true });
 
+    const toTheShop: Step[] = [
+      [at(4, 30), FAR_AWAY],
+      [at(4, 40), SITE_A],
+    ];
+    live(phone, toTheShop, at(5));
+    expect(await phone.module.getAttendanceContinuationState!()).toMatchObject({
+      reason: 'already_confirmed',
+      confirmation: { operationId: 'op-c' },
+    });
     live(phone, [[at(5), FAR_AWAY]], at(5, 30));
-    expect((await transitions(phone)).at(-1)).toEqual(['checkout', 'p-a', at(5)]);
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(1)],
+      ['checkout', 'p-a', at(4, 30)],
+      ['checkin', 'p-a', at(4, 40)],
+      ['checkout', 'p-a', at(5)],
+    ]);
     expect(await phone.module.listPendingAttendanceContinuations!(32)).toMatchObject([{ operationId: 'op-c' }]);
+
+    // "Am terminat"
+    const here = { ...WORKER, projectId: 'p-a', projectName: SITE_A.name };
+    await phone.module.submitManualFallback({ ...here, action: 'checkin' });
+    expect(await phone.module.getAttendanceContinuationState!()).toMatchObject({ reason: 'already_confirmed' });
+    await phone.module.submitManualFallback({ ...here, action: 'checkout' });
+    live(phone, [[phone.now, SITE_A]], at(7));
+    expect((await transitions(phone)).slice(4)).toHaveLength(2);
   });
 });
 

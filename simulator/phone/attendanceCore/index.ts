@@ -63,13 +63,12 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
   const sensing = new Sensing(journal, surroundings, configuration, time, attendance);
   const evidence = new Evidence(journal, time);
   const recovery = new Recovery({ surroundings, journal, time, outbox, attendance }, key);
-  const continuations = new Continuations(journal, configuration, time, attendance, sensing);
+  const continuations = new Continuations(configuration, time, attendance, sensing);
   const backgroundSync = new BackgroundSync(surroundings, () => outbox.unresolved().length > 0);
   const isHeld = () => recovery.holds.isHeld();
   const lookout = new Lookout(
     { surroundings, journal, configuration, time, attendance, sensing, evidence, isHeld },
     () => {
-      continuations.endWithoutSession();
       backgroundSync.request('attendance_recorded');
       recovery.upload.request();
     },
@@ -84,7 +83,7 @@ export function createAttendanceCore(surroundings: Surroundings): AttendanceCore
     sensing,
     evidence,
     lookout,
-    commands: new ManualCommands(journal, configuration, time, attendance, isHeld),
+    commands: new ManualCommands(journal, configuration, time, attendance, continuations, isHeld),
     reconciliation: new Reconciliation(journal, configuration, time, attendance, outbox),
     continuations,
     backgroundSync,

@@ -12,6 +12,7 @@ import {
   type TransitionEvidence,
 } from './attendance';
 import type { HeldConfiguration, Owner } from './configuration';
+import type { Continuations } from './continuations';
 import type { Collection, Journal } from './journal';
 import { NOTHING_NOTICED } from './presence';
 import type { TrustedTime } from './trustedTime';
@@ -28,6 +29,7 @@ export class ManualCommands {
     private readonly configuration: HeldConfiguration,
     private readonly time: TrustedTime,
     private readonly attendance: Attendance,
+    private readonly continuations: Continuations,
     private readonly isHeld: () => boolean,
   ) {
     this.answered = journal.collection('manualCommands');
@@ -94,6 +96,7 @@ export class ManualCommands {
     const moment = this.time.moment();
     const evidence = { ...this.evidenceOf(command, operationId), ...doubtAbout(moment.at, session.lastSeenAt) };
     const row = this.attendance.checkOut(session, moment, evidence);
+    this.continuations.end(session.owner);
     return { accepted: true, operationId, outboxId: row.outboxId };
   }
 

@@ -69,7 +69,7 @@ test('the worker may go on only under the very rule that the core offers, and no
   expect(shown({ ...offered, active: false })).toMatchObject({ canContinue: false, rule: null, nearBoundary: true });
 });
 
-test('who has ended the work that he went on with reads no later end of the published hours', () => {
+test('who has ended the work that he went on with reads no later end of the published hours, and who only steps out does', () => {
   const [base] = policy.intervals;
   const goneOn = {
     ...{ ...base!, id: 'more', startTsUtc: END, endTsUtc: END + 2 * HOUR },
@@ -77,7 +77,13 @@ test('who has ended the work that he went on with reads no later end of the publ
   };
   const facts = { policy: { ...policy, intervals: [base!, goneOn] }, now: END + HOUR };
   expect(shown(facts).text).toBe('Program publicat până la 18:00.');
-  expect(shown({ ...facts, active: false, projectId: undefined }).text).toMatch(/^În afara programului publicat/);
+  const away = { ...facts, active: false, projectId: undefined };
+  expect(shown(away).text).toMatch(/^În afara programului publicat/);
+  const confirmation = { ...rule, ...{ companyId: policy.companyId, workerId: policy.workerId, confirmedAt: END } };
+  const native = {
+    confirmation: { ...confirmation, operationId: 'operation', idempotencyKey: 'key', episodeId: 'one' },
+  };
+  expect(shown({ ...away, native })).toMatchObject({ interval: { id: 'more' } });
 });
 
 test('in the second shift of a day the rule of the first one is over', () => {

@@ -28,9 +28,11 @@ export function deriveAttendanceDutyPrompt({ policy, projectId, active, now, dut
   const published = normalizeAttendancePrivacyPolicy(policy);
   const { intervals = [] } = published ?? {};
   const duty = published && findPublishedDuty(published, projectId, now);
-  // What he went on with is over when his visit is.
+  // What he went on with is over once he has said that he is done, and not while he only steps out.
   const isInForce = ({ startTsUtc, endTsUtc, continuationOperationId }: (typeof intervals)[number]) =>
-    startTsUtc <= now && now < endTsUtc && (active || !continuationOperationId);
+    startTsUtc <= now &&
+    now < endTsUtc &&
+    (active || !continuationOperationId || continuationOperationId === native.confirmation?.operationId);
   const interval =
     duty?.interval ?? intervals.find((one) => isInForce(one) && (!projectId || one.projectId === projectId));
   const openRule = duty?.rule && duty.rule.earliestConfirmationTsUtc <= now ? duty.rule : null;

@@ -13,7 +13,7 @@ import { answer } from './answer';
 
 /** Configuration, display, sessions and the outbox. */
 export function attendanceMembers(core: CoreParts) {
-  const { configuration, lookout, outbox, attendance, reconciliation, backgroundSync, continuations } = core;
+  const { configuration, lookout, outbox, attendance, reconciliation, backgroundSync } = core;
 
   const configure = (config: NativeRuntimeConfig, sites: WorkSite[]) => {
     configuration.configure(config, sites);
@@ -75,7 +75,6 @@ export function attendanceMembers(core: CoreParts) {
     submitManualFallback: (command) =>
       answer(() => {
         const result = core.commands.submit(command);
-        continuations.endWithoutSession();
         lookout.look();
         if (result.accepted) backgroundSync.request(`manual_${command.action}`);
         return { ...result, projection: buildProjection(core) };
