@@ -11,7 +11,7 @@ import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { type NewNotification, tellsTheSame, type WorkerNotification } from './types';
+import { givesWay, type NewNotification, type WorkerNotification } from './types';
 
 const MAX_NOTIFICATIONS = 50;
 
@@ -102,10 +102,11 @@ function access<Answer>(owner: Owner, otherwise: Answer, operate: Operation<Answ
 function withNew(items: readonly WorkerNotification[], offered: readonly NewNotification[]) {
   const added: WorkerNotification[] = [];
   for (const item of offered) {
-    if ([...added, ...items].some((known) => tellsTheSame(known, item))) continue;
+    if ([...added, ...items].some((known) => known.id === item.id || givesWay(item, known))) continue;
     added.push({ ...item, createdAt: phoneTime.now(), read: false });
   }
-  return { added, items: [...added, ...items].slice(0, MAX_NOTIFICATIONS) };
+  const kept = items.filter((item) => !added.some((news) => givesWay(item, news)));
+  return { added, items: [...added, ...kept].slice(0, MAX_NOTIFICATIONS) };
 }
 
 /** What the worker has already read needs no notice. */

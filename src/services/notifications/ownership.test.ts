@@ -9,7 +9,7 @@ import { getNotifications } from '@/utils/notifications';
 import { handleNotificationEngineError } from './engine';
 import { captureFeedOwner, notificationFeed } from './feed';
 import type { RouteParams } from './kinds';
-import { notifyNew } from './poster';
+import { notifyNew, postNews } from './poster';
 import { followNotificationTaps } from './tapListener';
 import { forgetHandledTaps } from './tapRouter';
 import { BOGDAN, CARMEN, clearTray, idsInTray, readStoredFeed, signInAs, startWithFeed } from './testing';
@@ -87,11 +87,18 @@ test('the feed keeps the newest fifty, each once, and what was read', async () =
   expect(await notificationFeed.unreadCount()).toBe(0);
 });
 
-test('a new task is told once, though the office’s command and the list of tasks both tell of it', async () => {
-  const task = (id: string, subjectId: string) => item(id, { params: { subjectType: 'task', subjectId } });
-  await notificationFeed.appendNotifications([task('by command', 't1')]);
-  const added = await notificationFeed.appendNotifications([task('by list', 't1'), task('another', 't2')]);
-  expect(idsOf(added)).toEqual(['another']);
+test('the office’s own words about a task are told each time; the list of tasks gives way to them, before and after', async () => {
+  const about = (id: string, subjectId: string) => item(id, { params: { subjectType: 'task', subjectId } });
+  const tell = async (...items: ReturnType<typeof item>[]) => {
+    await notificationFeed.absorb((memory) => ({ ...memory, notifications: items }));
+    await postNews(captureFeedOwner()!);
+  };
+  await tell(about('task:t1#open', 't1'), about('task:t2#open', 't2'));
+  await tell(about('mobile-agent:come at ten', 't1'));
+  await tell(about('mobile-agent:take the ladder', 't1'), about('task:t1#late', 't1'));
+  const told = ['mobile-agent:take the ladder', 'mobile-agent:come at ten', 'task:t2#open'];
+  expect(await feedIds()).toEqual(told);
+  expect(idsInTray().sort()).toEqual(told.sort());
 });
 
 test('a feed that cannot be read for a moment is not replaced by an empty one', async () => {

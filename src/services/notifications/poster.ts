@@ -8,9 +8,9 @@ import {
   NOTIFICATION_CHANNELS,
 } from '@/utils/notifications';
 import { captureFeedOwner, feedOwnerKey, isFeedOwner, notificationFeed } from './feed';
-import { dataOfFeedItem } from './kinds';
+import { dataOfFeedItem, type RouteParams } from './kinds';
 import { postNotice } from './post';
-import type { WorkerNotification } from './types';
+import { givesWay, type WorkerNotification } from './types';
 
 /** Shows new items of the feed in the phone's tray, as long as their owner is signed in. Never rejects. */
 export async function notifyNew(
@@ -54,6 +54,10 @@ export function postNews(owner: CompleteSession): Promise<void> {
       news.filter((item) => !isShown(item)),
       owner,
     );
+    for (const { identifier, content } of shown) {
+      const told = { id: String(content.data?.notificationId), params: content.data?.params as RouteParams };
+      if (news.some((item) => givesWay(told, item))) await cancelAndDismissNotification(identifier);
+    }
     await notificationFeed.confirmPosted(news, owner);
   });
 }

@@ -44,9 +44,12 @@ export interface WorkerNotification {
 /** An item on its way into the feed. */
 export type NewNotification = Omit<WorkerNotification, 'createdAt' | 'read' | 'isReadTold'>;
 
-const subjectOf = ({ type, params }: NewNotification) => params?.subjectId && `${type} ${params.subjectId}`;
-
-/** Of a new task the phone hears by the office's command and by the worker's list of tasks. */
-export function tellsTheSame(one: NewNotification, other: NewNotification): boolean {
-  return one.id === other.id || (!!subjectOf(one) && subjectOf(one) === subjectOf(other));
+/**
+ * Of a new task the phone hears by the office's command, with its words, and by the worker's list of tasks, which has
+ * none: the list's own item is no news beside one of the office's.
+ */
+export function givesWay(item: Pick<NewNotification, 'id' | 'params'>, other: NewNotification): boolean {
+  const isOfList = ({ id }: { id: string }) => id.startsWith('task:');
+  const { subjectId } = item.params ?? {};
+  return isOfList(item) && !isOfList(other) && !!subjectId && subjectId === other.params?.subjectId;
 }

@@ -5,7 +5,6 @@ import {
   type NewNotification,
   notificationFeed,
   postNews,
-  tellsTheSame,
 } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isSameSignIn } from '@/store/signedIn';
@@ -74,7 +73,7 @@ export async function presentRelease1InboxItem(request: InboxPresentation) {
   const added = await notificationFeed.absorb((memory) => ({ ...memory, notifications: [item] }), worker);
   // A feed that cannot be written answers as one that held the item already.
   const isInFeed =
-    added.length > 0 || (await notificationFeed.listNotifications(worker)).some((known) => tellsTheSame(known, item));
+    added.length > 0 || (await notificationFeed.listNotifications(worker)).some(({ id }) => id === item.id);
   if (!isFeedOwner(worker)) {
     throw tryLater('notification_owner_changed', 'The original notification session ended');
   }
