@@ -144,6 +144,23 @@ test('an action that ran out of attempts holds its task back, and is offered aga
   expect(agent.retryMobileAgentRelease1FieldAction).toHaveBeenCalledWith('op');
 });
 
+test('a task whose notice was tapped before the phone had it is asked for once, and the page loads meanwhile', async () => {
+  let arrive = (_: { status: 'completed' }) => {};
+  agent.handleMobileAgentRelease1Wake.mockReturnValue(new Promise((resolve) => (arrive = resolve)) as never);
+  await showDetail('task', 'sapa');
+  await commit();
+  await waitFor(() => expect(agent.handleMobileAgentRelease1Wake).toHaveBeenCalled());
+  expect(screen.queryByText('Elementul nu mai este activ')).toBeNull();
+  subjects.push(['task', 'sapa', { title: 'Șapă', status: 'open' }]);
+  await act(() => arrive({ status: 'completed' }));
+  await sees('Șapă');
+
+  subjects = [];
+  await commit();
+  await sees('Elementul nu mai este activ');
+  expect(agent.handleMobileAgentRelease1Wake).toHaveBeenCalledTimes(1);
+});
+
 test('typed hours outlast a read that fails, and do not go along to another task', async () => {
   subjects.push(['task', 'tavan', { title: 'Tavan', status: 'in_progress' }]);
   await showDetail('task', 'zid');

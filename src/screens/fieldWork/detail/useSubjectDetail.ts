@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
 import { AGENT_STATES } from '@/database/mobileAgentV1/states';
@@ -8,9 +8,11 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { canCorrect } from '@/services/fieldWork/corrections';
 import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
+import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
   getMobileAgentRelease1FieldSubject,
   getMobileAgentRelease1VerifiedEvidence,
+  handleMobileAgentRelease1Wake,
   listMobileAgentRelease1FieldActions,
   recordMobileAgentRelease1FieldAction,
   retryMobileAgentRelease1FieldAction,
@@ -19,6 +21,7 @@ import { timedId } from '@/services/mobileAgent/ids';
 import { isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { type OfficePayload, officeTime } from '@/utils/time';
+import { answerWithin } from '@/utils/timeLimit';
 
 export interface AskedSubject {
   subjectType: FieldSubjectType;
@@ -41,9 +44,14 @@ export type SubjectDetail = ReturnType<typeof useSubjectDetail>;
 export function useSubjectDetail(asked: AskedSubject) {
   const { subjectType, subjectId } = asked;
   const { session } = useWorkerSession();
+  const readSubject = () => getMobileAgentRelease1FieldSubject(subjectType, subjectId);
+  const asking = useRef<Promise<unknown>>(null);
+  /** A tapped notice may be ahead of what it is about. */
+  const askOnce = () =>
+    (asking.current ??= answerWithin(handleMobileAgentRelease1Wake(), ANSWER_LIMIT_MS).catch(() => null));
   const read = useFieldStoreRead(JSON.stringify([session, subjectType, subjectId]), async () => {
     const [snapshot, actions] = await Promise.all([
-      getMobileAgentRelease1FieldSubject(subjectType, subjectId),
+      readSubject().then((known) => known ?? askOnce().then(readSubject)),
       subjectType === 'task' ? [] : listMobileAgentRelease1FieldActions(),
     ]);
     if (snapshot && !isSameOwner(snapshot, session)) throw new Error('owner_changed');
