@@ -14,4 +14,4 @@ export {
 export type { SourceAnswers } from './sourceRows';
 export { followNotificationTaps } from './tapListener';
 
-export { type NewNotification, type NotificationReceiptTarget, type WorkerNotification } from './types';
+export type { NewNotification, NotificationReceiptTarget, WorkerNotification } from './types';

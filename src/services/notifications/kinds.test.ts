@@ -4,6 +4,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
+import { notifyOfflineV2NeedsReview } from '@/services/offlineSync/reviewNotice';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
@@ -31,7 +32,8 @@ const office = jest.spyOn(officeTime, 'now');
 const checkIn = () => isCheckedIn.mockReturnValue(true);
 const checkOut = () => isCheckedIn.mockReturnValue(false);
 const decideReview = () => inReview.mockResolvedValue([]);
-const passDay = () => office.mockReturnValue((Date.now() + 25 * 3_600_000) as never);
+const passDays = (days: number) => office.mockReturnValue((Date.now() + (days * 24 + 1) * 3_600_000) as never);
+const passDay = () => passDays(1);
 /** Besides what the office has in review. */
 const waiting = (retryableCriticalPendingCount: number) =>
   syncStatus.mockReturnValue({
@@ -115,6 +117,12 @@ const CASES: [string, Example][] = [
   ...Object.entries(EXAMPLES),
   // The phone posts it by itself, each week the same.
   ['schedule_auto_checkin', { ...toAttendance, data: { isOfOneDay: true }, becomesUntrue: passDay }],
+  ['schedule_auto_checkin', { ...toAttendance, data: { isOfOneDay: false }, becomesUntrue: () => passDays(2) }],
+  // It names the hour until which he may go on.
+  [
+    'attendance_duty_boundary',
+    { ...toAttendance, data: { phase: 'cutoff', until: Date.now() + 3_600_000 }, becomesUntrue: passDay },
+  ],
 ];
 
 const shownTypes = () => phone.notifications.state().shown.map(({ content }) => content.data?.type);
@@ -186,6 +194,16 @@ test('a button of a notice leads nowhere: whoever offered it still has to find t
   const tap = (actionIdentifier: string) =>
     handleKestraneNotificationResponse({ notification: notification!, actionIdentifier }, context);
   expect([(await tap('confirm')).handled, (await tap('default')).handled]).toEqual([false, true]);
+});
+
+test('of two visits in review each has its notice, which goes when its own is decided', async () => {
+  const records = () => phone.notifications.state().shown.map(({ content }) => content.data?.recordId);
+  const names = { outboxId: 'o', operationId: 'o', reasonCode: 'r' };
+  await notifyOfflineV2NeedsReview({ ...names, recordId: 'e1' });
+  await notifyOfflineV2NeedsReview({ ...names, recordId: 'e2' });
+  expect(records().sort()).toEqual(['e1', 'e2']);
+  await tidyTray();
+  expect(records()).toEqual(['e1']);
 });
 
 test('what cannot be read for a moment stays', async () => {

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
+import { addDaysToKey } from '@/utils/romaniaDay';
 import { isFeedRoute, type WorkerNotification } from './types';
 
 export const DUTY_BOUNDARY_TYPE = 'attendance_duty_boundary';
@@ -17,6 +18,7 @@ export interface Facts {
   isWatchedAtWork(): Promise<boolean>;
   /** Whether he has said that he goes on after his hours. */
   isGoingOn(): Promise<boolean>;
+  now(): number;
   today(): string;
   /** Whether the office has still to decide about this record. */
   isInReview(recordId: unknown): Promise<boolean>;
@@ -143,15 +145,16 @@ export const NOTICE_KINDS = {
   schedule_auto_checkin: {
     // One that comes each week is planned without a day. A night shift's is true on two.
     isTrue: async ({ lastDay, isOfOneDay, shownOn }, { today, isCheckedIn }) =>
-      String(lastDay ?? ((isOfOneDay && shownOn) || today())) >= today() && !(await isCheckedIn()),
+      String(lastDay ?? (shownOn ? addDaysToKey(String(shownOn), isOfOneDay ? 0 : 1) : today())) >= today() &&
+      !(await isCheckedIn()),
     leadsTo: toAttendance,
   },
   schedule_auto_checkout: WHILE_HE_IS_IN,
   // Whoever signs out in the middle of a visit is still at work.
   [DUTY_BOUNDARY_TYPE]: {
     outlivesSignOut: true,
-    isTrue: async ({ phase }, { isWatchedAtWork, isGoingOn }) =>
-      (await isWatchedAtWork()) && (phase === 'maximum_cutoff' || !(await isGoingOn())),
+    isTrue: async ({ phase, until }, { now, isWatchedAtWork, isGoingOn }) =>
+      !(Number(until) <= now()) && (await isWatchedAtWork()) && (phase === 'maximum_cutoff' || !(await isGoingOn())),
     leadsTo: toAttendance,
   },
   geofence_check_in: { ...UNTIL_HE_IS_IN, hasButtons: true },

@@ -8,7 +8,7 @@ import { kindOf, type NoticeType } from './kinds';
 type Buttons = Parameters<NotificationService['setCategory']>[1];
 
 interface Notice extends NotificationContent {
-  /** Takes the place of an earlier notice of this name; by itself, of its type. */
+  /** Takes the place of an earlier notice of this name; by itself, of its type, or of the same record. */
   identifier?: string;
   channelId?: NotificationChannelId;
   buttons?: Buttons;
@@ -23,7 +23,9 @@ export function noticeData(type: NoticeType, data?: PlainRecord): PlainRecord {
 
 /** Tells whoever is signed in, at once. It is his: nobody else finds it in the tray. Never rejects. */
 export async function postNotice(type: NoticeType, notice: Notice): Promise<void> {
-  const { identifier = type, channelId = NOTIFICATION_CHANNELS.tracking, buttons, ...content } = notice;
+  const { recordId } = notice.data ?? {};
+  const name = recordId ? `${type}:${recordId}` : type;
+  const { identifier = name, channelId = NOTIFICATION_CHANNELS.tracking, buttons, ...content } = notice;
   const service = getNotifications();
   try {
     if (buttons) await service?.setCategory(type, buttons);

@@ -41,6 +41,7 @@ function lookUpFacts(): Facts {
       const { confirmation } = await getAttendanceContinuationState();
       return Boolean(confirmation && !confirmation.endedAt);
     },
+    now: () => officeTime.now(),
     today: () => toRomaniaDateKey(officeTime.now()),
     async isInReview(record) {
       const items = await offlineSyncService.getAttendanceReviewItems(undefined, { failOnLedgerReadError: true });

@@ -83,11 +83,16 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
 
   const { interval, rule } = findEndingDuty(duty);
   const known = isWatched !== null && { isWatched };
-  const notice = (phase: Phase, at: number, title: string, body: string): PlannedNotice => ({
+  const notice = (phase: Phase, at: number, title: string, body: string, until?: number): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     trigger: { type: 'date', at: whenPhoneShows(at) },
     channelId: NOTIFICATION_CHANNELS.tracking,
-    content: { title, body, sound: true, data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...known } },
+    content: {
+      title,
+      body,
+      sound: true,
+      data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...known, ...(until && { until }) },
+    },
   });
 
   if (rule && isContinuing(duty, rule, state)) {
@@ -109,6 +114,6 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   const choice = `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`;
   // Who has to say that he leaves is asked when he may go. Whom the phone sees leave, only if he is still there afterwards.
   return isWatched === false
-    ? notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice)
-    : notice('cutoff', endTsUtc, question, choice);
+    ? notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice, rule.maxEndTsUtc)
+    : notice('cutoff', endTsUtc, question, choice, rule.maxEndTsUtc);
 }
