@@ -132,6 +132,22 @@ test('nobody is watched on a site that he has been taken off', async () => {
   expect(await openVisit()).toMatchObject({ siteId: titan });
 });
 
+test('until he has read a new notice of his firm, he is recorded as he agreed to last, and at the site of his present plan', async () => {
+  await begin();
+  await pass(30 * MINUTE);
+  pocket.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: true }));
+  await pass(30 * MINUTE);
+  takeOffSites();
+  rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '08:00', endTime: '17:00' });
+  await pass(30 * MINUTE);
+  pocket.arrive();
+  await pass(HOUR);
+  expect(await openVisit()).toBeNull();
+  pocket.arrive(titan);
+  await pass(HOUR);
+  expect(await openVisit()).toMatchObject({ siteId: titan });
+});
+
 test('whoever is dismissed at home is no longer located', async () => {
   await begin();
   await pass(30 * MINUTE);

@@ -248,6 +248,12 @@ describe('what the server says when the consent is loaded', () => {
       { requiresConsent: true, notice: notice('needs_acknowledgment') },
       [false, null],
     ],
+    [
+      'a notice to acknowledge, to somebody who accepted',
+      () => local(true),
+      { requiresConsent: true, notice: notice('needs_acknowledgment') },
+      [true, true],
+    ],
     ['a new question to somebody who accepted', () => local(true), { requiresConsent: true }, [false, null]],
     [
       'an acceptance made elsewhere',

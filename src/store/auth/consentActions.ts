@@ -212,8 +212,9 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
       if (answer.hasConsent === true) await adoptServerChoice(guard, choice, answer);
       return;
     }
-    // Until the firm has published its notice there is nothing new to ask a worker who declined.
-    if (getState().workerNotice?.state === 'not_published' && choice?.accepted === false) {
+    // Until the firm has published its notice there is nothing new to ask a worker who declined. Who agreed is asked by the
+    // notice itself, and what he agreed to stands until he answers: his phone may lie in his pocket for days.
+    if (choice && getState().workerNotice?.state === (choice.accepted ? 'needs_acknowledgment' : 'not_published')) {
       setState(choiceFields(choice));
       return;
     }
