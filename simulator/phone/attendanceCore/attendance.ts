@@ -57,12 +57,13 @@ export interface TransitionEvidence {
   extra?: Record<string, unknown>;
 }
 
-const LONGEST_BLIND_DEPARTURE_MS = 900_000;
+const LONGEST_BLIND_MS = 900_000;
 
-/** When the worker was last seen longer ago than this, his departure may lie anywhere in between. */
+/** Whoever was last seen longer ago may have come and gone in between. */
+export const isTooLongAgo = (lastSeenAt: number, at: number) => at - lastSeenAt > LONGEST_BLIND_MS;
+
 export function doubtAbout(leftAt: number, lastSeenAt = leftAt): Partial<TransitionEvidence> {
-  const isUnproven = leftAt - lastSeenAt > LONGEST_BLIND_DEPARTURE_MS;
-  return isUnproven ? { reviewReason: 'location_gap_before_departure', lastSeenAt } : {};
+  return isTooLongAgo(lastSeenAt, leftAt) ? { reviewReason: 'location_gap_before_departure', lastSeenAt } : {};
 }
 
 function confidenceOf(accuracy: number | null | undefined): string {

@@ -291,6 +291,41 @@ describe('manual commands', () => {
     expect([action, requiresReview, healthCounters]).toEqual(['checkout', ...mark]);
   });
 
+  it.each([
+    ['though the core still waited for him to come back from lunch', at(8, 40), at(8), undefined],
+    ['unless he may have come back unseen', at(11), at(11), true],
+  ])('end a visit when the worker was seen to leave, %s', async (_, toldAt, leftAt, requiresReview) => {
+    const phone = await workingPhone();
+    await phone.module.configure({ sameSiteBreakGraceMs: HOUR, preserveSiteCache: true }, []);
+    const steps: Step[] = [
+      [at(1), SITE_A],
+      [at(8), FAR_AWAY],
+    ];
+    live(phone, steps, at(8, 30));
+    phone.permissions = { ...phone.permissions, locationServices: false };
+    phone.passUntil(toldAt);
+    const answer = await phone.module.submitManualFallback({ ...WORKER, action: 'checkout' });
+    expect((await transitions(phone)).at(-1)).toEqual(['checkout', 'p-a', leftAt]);
+    expect(answer.projection!.recentTransition).toMatchObject({ checkOutTs: leftAt });
+    const [, row] = await phone.module.listUnresolvedAttendanceOutbox(10, 'ana');
+    expect(row!.payload.requiresReview).toBe(requiresReview);
+  });
+
+  it('end a round trip when it is told to, and not when the worker set out', async () => {
+    const phone = await workingPhone();
+    const parking = { ...SITE_B, id: 'parking', role: 'parking_anchor' as const, targetProjectId: 'p-a' };
+    const samePlaceCloseStrategy = 'departure_after_schedule_end';
+    const automationLifecycle = { kind: 'boundary_roundtrip', samePlaceCloseStrategy, windowEndTsUtc: at(10) };
+    await phone.module.configure({ automationLifecycle }, [SITE_A, parking]);
+    const steps: Step[] = [
+      [at(1), SITE_B],
+      [at(1, 10), SITE_A],
+    ];
+    live(phone, steps, at(8));
+    await phone.module.submitManualFallback({ ...WORKER, action: 'checkout' });
+    expect((await transitions(phone)).at(-1)).toEqual(['checkout', 'p-a', at(8)]);
+  });
+
   it('leave one worker out of what another one sees', async () => {
     const phone = await workingPhone();
     await phone.module.submitManualFallback(checkIn);

@@ -163,7 +163,7 @@ export class Lookout {
       if (session) this.core.attendance.changeSession(session, { wasSeenThere: true });
       return;
     }
-    const moment = this.core.time.moment(Math.max(0, (this.core.time.now() ?? decision.at) - decision.at));
+    const moment = this.core.time.momentAt(decision.at);
     const evidence: TransitionEvidence = {
       kind: 'attendance_native_commit',
       operationId: `native_${decision.kind}_${randomUUID()}`,

@@ -6,6 +6,7 @@ import type {
 import {
   type Attendance,
   doubtAbout,
+  isTooLongAgo,
   type OpenSession,
   type Place,
   placeOfSite,
@@ -14,8 +15,8 @@ import {
 import type { HeldConfiguration, Owner } from './configuration';
 import type { Continuations } from './continuations';
 import type { Collection, Journal } from './journal';
-import { NOTHING_NOTICED } from './presence';
-import type { TrustedTime } from './trustedTime';
+import { certainDeparture, isUnderWay, NOTHING_NOTICED } from './presence';
+import type { Moment, TrustedTime } from './trustedTime';
 
 type Accepted = { accepted: true; operationId: string; outboxId?: string };
 type Answer = Accepted | { accepted: false; reason: string; operationId?: string };
@@ -92,12 +93,21 @@ export class ManualCommands {
   }
 
   private checkOut(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {
+    const moment = this.endOf(session);
     this.attendance.setPresence(session.owner, NOTHING_NOTICED);
-    const moment = this.time.moment();
     const evidence = { ...this.evidenceOf(command, operationId), ...doubtAbout(moment.at, session.lastSeenAt) };
     const row = this.attendance.checkOut(session, moment, evidence);
     this.continuations.end(session.owner);
     return { accepted: true, operationId, outboxId: row.outboxId };
+  }
+
+  /** On his way home he is still awaited back from lunch, and has left when he was seen to leave. */
+  private endOf(session: OpenSession): Moment {
+    const now = this.time.moment();
+    const noticed = this.attendance.presence(session.owner);
+    const departure = isUnderWay(session) ? null : certainDeparture(noticed, this.configuration.value.timing);
+    const isStillAway = departure !== null && !isTooLongAgo(departure.lastAwayAt, now.at);
+    return isStillAway ? this.time.momentAt(departure.since) : now;
   }
 
   private resumeSensing(command: NativeManualFallbackCommand, operationId: string, session: OpenSession): Answer {

@@ -19,6 +19,7 @@ export interface Arrival {
 
 export interface Departure {
   since: number;
+  lastAwayAt: number;
   sightings: number;
   /** When the worker was last seen at the place that they seem to have left. */
   lastInsideAt: number | null;
@@ -129,7 +130,14 @@ export function nextDeparture(presence: Presence, placement: Placement, at: numb
   const { departure, lastInsideAt } = presence;
   if (placement === 'inside') return null;
   if (placement === 'unclear') return departure;
-  return departure ? { ...departure, sightings: departure.sightings + 1 } : { since: at, sightings: 1, lastInsideAt };
+  return departure
+    ? { ...departure, lastAwayAt: at, sightings: departure.sightings + 1 }
+    : { since: at, lastAwayAt: at, sightings: 1, lastInsideAt };
+}
+
+/** The worker is away from his site for certain, though perhaps only for lunch. */
+export function certainDeparture({ departure }: Presence, { outsideConsecutiveThreshold }: Timing): Departure | null {
+  return departure && departure.sightings >= outsideConsecutiveThreshold ? departure : null;
 }
 
 /** How long the worker must be away before the absence counts as the end of the session. */
@@ -143,13 +151,15 @@ function placementAtWork({ projectId, site }: OpenPlace, sighting: Sighting, sit
 }
 
 /** On a round trip the worker is at work wherever he is. */
+export const isUnderWay = (session: { automationLifecycleKind: string }) =>
+  session.automationLifecycleKind === 'boundary_roundtrip';
+
 export function mayBeAtWork(
   session: OpenPlace & { automationLifecycleKind: string },
   sighting: Sighting,
   sites: Site[],
 ): boolean {
-  const isUnderWay = session.automationLifecycleKind === 'boundary_roundtrip';
-  return isUnderWay || placementAtWork(session, sighting, sites) !== 'outside';
+  return isUnderWay(session) || placementAtWork(session, sighting, sites) !== 'outside';
 }
 
 /**
@@ -177,7 +187,7 @@ export function watchWorksites(
     departure,
     lastInsideAt: placement === 'inside' ? sighting.at : presence.lastInsideAt,
   };
-  if (!departure || departure.sightings < timing.outsideConsecutiveThreshold) {
+  if (!departure || !certainDeparture(noticed, timing)) {
     return { presence: noticed, decisions: seenThere };
   }
 

@@ -59,6 +59,11 @@ export class TrustedTime {
     };
   }
 
+  /** A moment that has been noted down, by trusted time where there is one. */
+  momentAt(at: number): Moment {
+    return this.moment(Math.max(0, (this.now() ?? at) - at));
+  }
+
   /**
    * What turns a time of the phone's clock into the server's; null while that is unknown. 0 where the application would
    * not trust so great a difference: such a clock is not used at all.

@@ -77,6 +77,15 @@ test('a check-out tells the hours as far as the check-in is known', () => {
     ...result,
     hoursWorked: 1.5,
   });
+  const leftAt = CAME + 60 * MINUTE;
+  const seenToLeave = {
+    ...{ accepted: true, operationId: 'op' },
+    projection: { recentTransition: { operationId: 'op', checkOutTs: leftAt } },
+  };
+  expect(resolveNativeCheckOutResult(seenToLeave as object, { checkInTime: CAME }, now)).toMatchObject({
+    hoursWorked: 1,
+    leftAt,
+  });
   const written = { ...done, canonicalEntry: { ...canonicalEntry, checkOutTs: now } };
   expect(resolveNativeCheckOutResult(written, null, now)).toMatchObject({
     hoursWorked: 1.5,

@@ -30,7 +30,19 @@ export function resolveNativeCheckOutResult(
   session: Pick<ActiveSession, 'checkInTime' | 'clockOffsetMs'> | null,
   now: number,
 ): CheckOutResult {
-  return resolveResult('checkout', answer, session ? { hoursWorked: hoursBetween(cameAtOf(session), now) } : {});
+  const leftAt = leftAtOf(answer);
+  if (!session) return resolveResult('checkout', answer, {});
+  const hoursWorked =
+    leftAt === null ? hoursBetween(cameAtOf(session), now) : hoursBetween(session.checkInTime, leftAt);
+  return resolveResult('checkout', answer, { hoursWorked, ...(leftAt !== null && { leftAt }) });
+}
+
+/** Whom the core has seen leave before he said so had left then. */
+function leftAtOf({ operationId, projection }: NativeCommandAnswer): number | null {
+  const { recentTransition } = projection ?? {};
+  return operationId && recentTransition?.operationId === operationId
+    ? finiteOrNull(recentTransition.checkOutTs)
+    : null;
 }
 
 /** The core has given up writing the transition into the ledger. */
@@ -45,7 +57,11 @@ export function isNativeMaterializationFailedTerminal(
   );
 }
 
-function resolveResult(action: Action, answer: NativeCommandAnswer, worked: { hoursWorked?: number }): CheckOutResult {
+function resolveResult(
+  action: Action,
+  answer: NativeCommandAnswer,
+  worked: Pick<CheckOutResult, 'hoursWorked' | 'leftAt'>,
+): CheckOutResult {
   const operationId = typeof answer.operationId === 'string' ? { operationId: answer.operationId } : {};
   const { accepted, reason, errorCode, progressState, localMaterializationState: materialization } = answer;
   if (materialization === 'pending' || materialization === 'progress_unknown' || materialization === 'done') {

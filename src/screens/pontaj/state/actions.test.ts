@@ -303,6 +303,11 @@ describe('the stop', () => {
     await actions.handleCheckOut({ skipConfirmation: true });
     const [came, left] = [0, 8.5].map((hours) => formatWorkerTime(facts.runningSince! + hours * 3_600_000));
     expect(actions.store.getState().receipt?.line).toBe(`${came}–${left} · 8h 30m la Casa`);
+
+    // The core has seen him leave, long before he says so.
+    checkOut.mockResolvedValue({ success: true, leftAt: SESSION.checkInTime + 4 * 3_600_000 });
+    await actions.handleCheckOut({ skipConfirmation: true });
+    expect(actions.store.getState().receipt?.line).toMatch(/ · 4h( 0m)? la Casa$/);
   });
 
   test.each([

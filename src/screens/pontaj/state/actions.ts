@@ -274,8 +274,8 @@ export class PontajActions {
     haptics.notification('success');
     const { projectName, clockOffsetMs } = session;
     const checkIn = runningSince ?? cameAtOf(session);
-    const left = result.entry?.checkOut;
-    const checkOut = left ? asClockStandsNow(Date.parse(left), clockOffsetMs) : pressedAt;
+    const left = result.leftAt ?? Date.parse(result.entry?.checkOut ?? '');
+    const checkOut = left ? asClockStandsNow(left, clockOffsetMs) : pressedAt;
     const shift = { projectName, checkIn, checkOut, hoursWorked: hoursByClock(checkIn, checkOut) };
     this.store.setState({ receipt: deriveShiftReceipt(shift, 'pending') });
   }

@@ -78,6 +78,8 @@ export interface CheckInResult {
 }
 
 export interface CheckOutResult extends CheckInResult {
+  /** By the visit's clock, as the native core has it. */
+  leftAt?: number;
   hoursWorked?: number;
   activitySummary?: ActivitySummary | null;
 }
