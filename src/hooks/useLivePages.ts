@@ -2,18 +2,23 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { isNetworkLoss } from '@/services/foundation/callFailure';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { LivePages, type LivePagesState } from '@/services/foundation/livePages';
+import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import { useLatest } from './useLatest';
+import { usePhoneIsOnline } from './usePhoneIsOnline';
 import { useSessionOwner, useSessionToken } from './useSessionOwner';
 
-const NOT_ASKED = { rows: [], isLoading: false, isLoadingMore: false, hasMore: false, error: null };
-const ASKED = { ...NOT_ASKED, isLoading: true };
+const ASKED = { rows: [], isLoading: true, isLoadingMore: false, hasMore: false, error: null };
+
+export interface LiveList<Row> extends Omit<LivePagesState<Row>, 'isLoading'> {
+  /** Of the whole list: without a row it is "empty" only behind its last page. */
+  state: ReadState;
+  loadMore(): void;
+  /** Begins anew with the first page. */
+  retry(): void;
+}
 
 /** Follows a list that the backend answers the signed-in worker page by page; without arguments it is not asked for. */
-export function useLivePages<Row>(
-  name: string,
-  args: BackendArguments | null,
-  pageSize: number,
-): LivePagesState<Row> & { loadMore(): void /** Begins anew with the first page. */; retry(): void } {
+export function useLivePages<Row>(name: string, args: BackendArguments | null, pageSize: number): LiveList<Row> {
   const owner = useSessionOwner();
   const sessionToken = useSessionToken();
   const [tries, setTries] = useState(0);
@@ -45,6 +50,8 @@ export function useLivePages<Row>(
   const loadMore = useCallback(() => pages.current?.loadMore(pageSize), [pageSize]);
   const retry = useCallback(() => setTries((count) => count + 1), []);
   // Pages of an earlier question may be another worker's.
-  const known = latest?.question === question ? latest.state : ASKED;
-  return { ...(question === null ? NOT_ASKED : known), loadMore, retry };
+  const { isLoading, ...list } = latest?.question === question ? latest.state : ASKED;
+  const answer = isLoading || list.error ? undefined : list.hasMore || list.isLoadingMore || list.rows;
+  const state = readStateOf({ answer, error: list.error?.cause }, usePhoneIsOnline());
+  return { ...list, state, loadMore, retry };
 }

@@ -1,18 +1,17 @@
 import { useEffect, useState } from 'react';
 import { type BackendArguments, type BackendWatch, convex } from '@/services/foundation/convex';
+import { type Reading, type ReadState, readStateOf } from '@/services/foundation/readState';
 import { followSilence } from '@/services/foundation/silence';
+import { usePhoneIsOnline } from './usePhoneIsOnline';
 import { useHasToken, useSessionOwner, useSessionToken } from './useSessionOwner';
 
-export interface LiveAnswer<Answer> {
-  /** Undefined while none has arrived. */
-  answer: Answer | undefined;
-  /** Why the latest run of the query failed, or that nobody answers. */
-  error: unknown;
+export interface LiveAnswer<Answer> extends Reading<Answer> {
+  state: ReadState;
 }
 
 const NOT_ASKED = { answer: undefined, error: undefined };
 
-function read<Answer>(watch: BackendWatch<Answer>): LiveAnswer<Answer> {
+function read<Answer>(watch: BackendWatch<Answer>): Reading<Answer> {
   try {
     return { answer: watch.localQueryResult(), error: undefined };
   } catch (error) {
@@ -38,10 +37,12 @@ export function useOwnQuery<Answer>(name: string, args: BackendArguments | null,
 
 /** A renewed token asks again, and the answer that stands is shown until the next one arrives. */
 function useFollowedQuery<Answer>(question: string | null, sessionToken: string | null): LiveAnswer<Answer> {
-  const [latest, setLatest] = useState<{ question: string | null; received: LiveAnswer<Answer> }>({
+  const [latest, setLatest] = useState<{ question: string | null; received: Reading<Answer> }>({
     question: null,
     received: NOT_ASKED,
   });
+
+  const isOnline = usePhoneIsOnline();
 
   useEffect(() => {
     if (question === null) return;
@@ -70,5 +71,6 @@ function useFollowedQuery<Answer>(question: string | null, sessionToken: string 
   }, [question, sessionToken]);
 
   // The answer to an earlier question may be another worker's.
-  return latest.question === question ? latest.received : NOT_ASKED;
+  const received = latest.question === question ? latest.received : NOT_ASKED;
+  return { ...received, state: readStateOf(received, isOnline) };
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
+import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import {
   BOOTSTRAP_QUERY,
   type BootstrapOwner,
@@ -30,6 +31,7 @@ import { captureSession, hasUsableSession, isRealWorker, type SignIn } from '@/s
 import { officeTime } from '@/utils/time';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { useOwnQuery, useWorkerQuery } from './useLiveQuery';
+import { usePhoneIsOnline } from './usePhoneIsOnline';
 import { useHasToken, useSessionOwner } from './useSessionOwner';
 
 interface MobileSessionBootstrapOptions {
@@ -42,6 +44,8 @@ export interface MobileSessionBootstrapResult {
   /** "ok", "loading", "legacy_clerk" for a worker without a session token, or why the server tells nothing. */
   status: string;
   bootstrap: MobileSessionBootstrap | undefined;
+  /** "ready" once each list is what the server said last: before, an empty one only says that none has arrived. */
+  state: ReadState;
   /** Why the latest run of the query failed; `bootstrap` may then still hold what the phone remembers. */
   error: unknown;
   isBootstrapV2: boolean;
@@ -96,10 +100,14 @@ export function useMobileSessionBootstrap({
   const dashboardStats = whole ? whole.dashboardStats : sections.dashboardStats;
   const projects = whole ? shownProjects : (sections.projects ?? NONE);
   const tasks = (whole ? whole.tasks?.topRows : sections.tasks) ?? NONE;
+  const status = bootstrap?.status ?? (hasToken ? 'loading' : 'legacy_clerk');
+  const hasAnswered = whole !== null || (isFallback && !sections.isLoading) || undefined;
+  const refusal = whole || isFallback || status === 'loading' ? error : status;
   const recentEntries = whole ? shownEntries : (sections.recentEntries ?? NONE);
   return {
-    status: bootstrap?.status ?? (hasToken ? 'loading' : 'legacy_clerk'),
+    status,
     bootstrap,
+    state: readStateOf({ answer: hasAnswered, error: refusal }, usePhoneIsOnline()),
     error,
     isBootstrapV2: whole !== null,
     isFallback,

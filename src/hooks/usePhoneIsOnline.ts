@@ -1,10 +1,28 @@
-import { useEffect, useState } from 'react';
+import { useSyncExternalStore } from 'react';
 import { network } from '#platform/network';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 
-/** False only while the phone says that it is offline. `useIsOnline` is stricter: it wants to know that it is not. */
-export function usePhoneIsOnline(): boolean {
-  const [isOnline, setOnline] = useState(true);
-  useEffect(() => network.subscribe((state) => setOnline(!saysOffline(state))), []);
-  return isOnline;
+/** Outlives the screens: the next one need not begin as if there were a network. */
+let isOnline = true;
+const listeners = new Set<() => void>();
+let stop: (() => void) | null = null;
+
+/** Each list that a page reads asks, and the phone is asked once. */
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  stop ??= network.subscribe((state) => {
+    isOnline = !saysOffline(state);
+    for (const tell of [...listeners]) tell();
+  });
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size > 0) return;
+    stop?.();
+    stop = null;
+  };
 }
+
+const read = () => isOnline;
+
+/** False only while the phone says that it is offline. */
+export const usePhoneIsOnline = (): boolean => useSyncExternalStore(subscribe, read, read);

@@ -13,15 +13,14 @@ import { TextField } from '../TextField';
 import { TextLink } from '../TextLink';
 import { CopyText, FontScaleText } from '../text';
 import { fullDayText } from './dayText';
-import { type DisputeProject, DurationInput, ProjectPicker, TimeInput } from './fields';
+import { DurationInput, ProjectPicker, TimeInput } from './fields';
 
 interface DetailsStepProps {
   form: DisputeFormState;
   disputeType: DisputeType;
-  projects: readonly DisputeProject[];
 }
 
-export function DetailsStep({ form, disputeType, projects }: DetailsStepProps) {
+export function DetailsStep({ form, disputeType }: DetailsStepProps) {
   const { copy } = useMobileCopy();
   const description = useRef<TextInput>(null);
   const { fields, change, isBusy } = form;
@@ -41,9 +40,7 @@ export function DetailsStep({ form, disputeType, projects }: DetailsStepProps) {
         </CopyText>
         <FontScaleText style={type.muted}>{fullDayText(fields.day)}</FontScaleText>
       </View>
-      {asks.project && (
-        <ProjectPicker projects={projects} selectedId={fields.claimedProjectId} onSelect={form.chooseProject} />
-      )}
+      {asks.project && <ProjectPicker selectedId={fields.claimedProjectId} onSelect={form.chooseProject} />}
       {asks.duration && (
         <DurationInput
           value={fields.duration}

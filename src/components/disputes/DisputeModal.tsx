@@ -8,15 +8,10 @@ import { Modal } from '../Modal';
 import { type } from '../pageStyles';
 import { CopyText } from '../text';
 import { DetailsStep } from './DetailsStep';
-import type { DisputeProject } from './fields';
 import { SuccessStep } from './SuccessStep';
 import { TypeStep } from './TypeStep';
 
-interface DisputeFormProps extends DisputeOpening {
-  projects?: readonly DisputeProject[];
-}
-
-export interface DisputeModalProps extends DisputeFormProps {
+export interface DisputeModalProps extends DisputeOpening {
   isOpen: boolean;
   /** Whom the opener believes signed in: the day and its hours are this worker's. */
   workerId: string | null | undefined;
@@ -58,7 +53,7 @@ const TITLES = {
   saved: 'Salvată pe telefon',
 };
 
-function DisputeForm({ owner, projects = [], ...opening }: DisputeFormProps & { owner: CompleteSessionOwner }) {
+function DisputeForm({ owner, ...opening }: DisputeOpening & { owner: CompleteSessionOwner }) {
   const { copy } = useMobileCopy();
   const form = useDisputeForm(owner, opening);
   const { step, fields } = form;
@@ -73,7 +68,7 @@ function DisputeForm({ owner, projects = [], ...opening }: DisputeFormProps & { 
     >
       <View style={styles.body}>
         {step === 'type' && <TypeStep form={form} />}
-        {step === 'details' && fields.type && <DetailsStep form={form} disputeType={fields.type} projects={projects} />}
+        {step === 'details' && fields.type && <DetailsStep form={form} disputeType={fields.type} />}
         {step === 'success' && <SuccessStep form={form} onClose={opening.onClose} />}
       </View>
     </Modal>

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
+import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useMobileCopy } from '@/i18n';
 import type { HoursAndMinutes } from '@/services/submissions/disputeForm';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
@@ -8,11 +9,6 @@ import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { CopyText, FontScaleText } from '../text';
-
-export interface DisputeProject {
-  _id: string;
-  name?: string | null;
-}
 
 interface PairProps {
   value: HoursAndMinutes;
@@ -101,17 +97,24 @@ export function TimeInput({ label, value, onChange }: PairProps & { label: strin
 }
 
 interface ProjectPickerProps {
-  projects: readonly DisputeProject[];
   selectedId: string | null;
   onSelect: (id: string) => void;
 }
 
-export function ProjectPicker({ projects, selectedId, onSelect }: ProjectPickerProps) {
+const WHY_NO_SITES = {
+  loading: 'Se verifică locațiile repartizate…',
+  offline: 'Nu ești conectat la internet acum.',
+  error: 'Nu putem confirma lista acum. Verifică conexiunea și sesiunea contului.',
+  empty: 'Nu s-au găsit locații',
+};
+
+export function ProjectPicker({ selectedId, onSelect }: ProjectPickerProps) {
+  const { sites, state } = useOwnSites();
   return (
     <View accessibilityRole="radiogroup" style={styles.block}>
       <CopyText style={type.strong}>La ce locație ai lucrat?</CopyText>
-      {projects.length === 0 && <CopyText style={type.muted}>Nu s-au găsit locații</CopyText>}
-      {projects.map(({ _id, name }) => (
+      {state !== 'ready' && <CopyText style={type.muted}>{WHY_NO_SITES[state]}</CopyText>}
+      {sites.map(({ _id, name }) => (
         <Pressable
           key={_id}
           accessibilityRole="radio"

@@ -5,6 +5,7 @@ import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
+import { isRead } from '@/services/foundation/readState';
 import type { ServerMonthEntry } from '@/services/hours/workerCalendar';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
@@ -46,6 +47,7 @@ function codeOf(cause: unknown): string {
 
 function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
   const [failure, setFailure] = useState<string | null>(null);
+  const [tries, setTries] = useState(0);
   // Whoever comes back to the screen asks again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a failure is that of one question
   useEffect(() => () => setFailure(null), [monthKey, isAsked]);
@@ -53,7 +55,7 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
   // After a failure neither query is followed: a retry then asks the server, not the client's memory of its refusal.
   const args = isAsked && !failure ? { monthKey } : null;
   const pages = useLivePages<ServerMonthEntry>('secureTimeEntries:getMyMonthEntriesPageForSession', args, PAGE_SIZE);
-  const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args);
+  const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args, tries);
 
   const cause = pages.error?.cause ?? payroll.error;
   const latestCause = useLatest(cause);
@@ -68,9 +70,10 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
   }, [isRefused, latestCause]);
 
   const error = isAsked ? (failure ?? (cause === undefined ? null : codeOf(cause))) : SESSION_REQUIRED;
-  const { rows, isLoading, isLoadingMore, hasMore, loadMore } = pages;
+  const { rows, state, isLoadingMore, hasMore, loadMore, retry } = pages;
+  const isWhole = isRead(state) && payroll.answer !== undefined;
   return useMemo(() => {
-    const loading = !error && (isLoading || payroll.answer === undefined);
+    const loading = !error && !isWhole;
     return {
       entries: error ? NONE : rows,
       payroll: (!error && payroll.answer) || NONE,
@@ -79,7 +82,12 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
       loadingMore: !error && isLoadingMore,
       error,
       loadMore,
-      retry: () => setFailure(null),
+      retry() {
+        setFailure(null);
+        // Also of a server that was only silent.
+        retry();
+        setTries((count) => count + 1);
+      },
     };
-  }, [error, rows, isLoading, isLoadingMore, hasMore, payroll.answer, loadMore]);
+  }, [error, rows, isWhole, isLoadingMore, hasMore, payroll.answer, loadMore, retry]);
 }

@@ -18,7 +18,7 @@ const NONE: PendingTaskTransition[] = [];
 export type PendingTaskTransitions = ReturnType<typeof usePendingTaskTransitions>;
 
 /** The worker's actions on these tasks that the server has not settled. */
-export function usePendingTaskTransitions(taskIds: readonly string[], enabled = true) {
+export function usePendingTaskTransitions(taskIds: readonly string[] = [], enabled = true) {
   const { session } = useWorkerSession();
   const asked = [...new Set(taskIds)].sort();
   const key = enabled ? JSON.stringify([session, asked]) : null;

@@ -17,20 +17,19 @@ export interface MonthLedgerView {
 export function useMonthLedger(wantedMonth?: string, { enabled = true }: { enabled?: boolean } = {}): MonthLedgerView {
   const currentMonth = monthOfDay(new Date(officeTime.now()).toISOString());
   const monthKey = wantedMonth ?? currentMonth;
-  const { myTimeEntries, payroll, status, isFallback, isLoading, error } = useMobileSessionBootstrap({
+  const { myTimeEntries, payroll, state } = useMobileSessionBootstrap({
     enabled,
     recentEntryLimit: 50,
     projectLimit: 10,
   });
-  const hasAnswered = status === 'ok' || (isFallback && !isLoading);
   const ledger = useMemo(() => {
-    if (!hasAnswered) return null;
+    if (state !== 'ready') return null;
     return buildMonthLedger({ entries: myTimeEntries, payrollDays: payroll?.days, monthKey, now: officeTime.now() });
-  }, [hasAnswered, myTimeEntries, payroll, monthKey]);
+  }, [state, myTimeEntries, payroll, monthKey]);
   return {
     ledger,
     entries: myTimeEntries,
     coverage: monthKey === currentMonth ? 'full' : 'week_only',
-    isLoading: isLoading && !error && !ledger,
+    isLoading: state === 'loading',
   };
 }

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { type ReadState, stateOfList } from '@/services/foundation/readState';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { useLiveQuery, useOwnQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
@@ -6,9 +7,7 @@ import { useHasToken } from '../useSessionOwner';
 
 interface ProjectList {
   projects: BootstrapProject[];
-  isLoading: boolean;
-  /** Why there is no list yet. It still comes by itself. */
-  error: unknown;
+  state: ReadState;
 }
 
 interface OneProject {
@@ -22,10 +21,9 @@ const NONE: BootstrapProject[] = [];
 function useProjectList(queryWithoutSession: string): ProjectList {
   const hasToken = useHasToken();
   const bootstrap = useMobileSessionBootstrap({ enabled: hasToken, projectLimit: 100, recentEntryLimit: 14 });
-  const { answer, error } = useLiveQuery<BootstrapProject[]>(queryWithoutSession, hasToken ? null : {});
-  if (!hasToken) return { projects: answer ?? NONE, isLoading: answer === undefined, error };
-  const hasList = bootstrap.status === 'ok' || bootstrap.isFallback;
-  return { projects: hasList ? bootstrap.projects : NONE, isLoading: bootstrap.isLoading, error: bootstrap.error };
+  const { answer = NONE, state } = useLiveQuery<BootstrapProject[]>(queryWithoutSession, hasToken ? null : {});
+  if (!hasToken) return { projects: answer, state };
+  return { projects: bootstrap.projects, state: stateOfList(bootstrap.state, bootstrap.projects) };
 }
 
 export function useProjects(): ProjectList {

@@ -148,7 +148,7 @@ test('the journal of a site shows what waits on the phone beside what the server
       initialProps: { projectId: null as string | null },
     },
   );
-  expect(result.current).toMatchObject({ isLoading: false, legacyRecovery: { kind: 'checking' } });
+  expect(result.current).toMatchObject({ legacyRecovery: { kind: 'checking' } });
   await waitFor(() => expect(result.current.legacyRecovery).toEqual({ kind: 'none' }));
   rerender({ projectId: 'bloc' });
   const ids = () => result.current.dailyLogs.map(({ _id }) => _id);

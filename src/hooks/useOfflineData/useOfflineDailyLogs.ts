@@ -10,17 +10,19 @@ import {
   readLegacyJournalRecoveryNotice,
   type WorkerDailyLog,
 } from '@/services/fieldWork/workerDailyLogs';
+import { isRead, type ReadState, readStateOf } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import { useOwnedRead } from '../hours/useOwnedRead';
-import { useIsOnline } from '../useIsOnline';
 import { useLivePages } from '../useLivePages';
+import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { useHasToken, useSessionOwner } from '../useSessionOwner';
 
 export interface OfflineDailyLogsView {
   dailyLogs: WorkerDailyLog[];
   legacyRecovery: LegacyJournalRecoveryNotice;
   refreshLegacyRecovery(): void;
-  isLoading: boolean;
+  /** "ready" and "empty" are said of the whole journal: entries of this phone are listed before the server's are read. */
+  state: ReadState;
   isOnline: boolean;
   localReadFailed: boolean;
   hasMore: boolean;
@@ -38,7 +40,7 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const owner = useSessionOwner();
   const { companyId, workerId } = owner;
   const isSignedIn = useHasToken() && isCompleteOwner(owner);
-  const isOnline = useIsOnline();
+  const isOnline = usePhoneIsOnline();
   const isFocused = useIsFocused();
   const [queue] = useState(() => new QueuedDailyLogs());
   const { actions, isLoading: isReading, hasReadFailed } = useStore(queue.store);
@@ -58,17 +60,23 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
     () => mergeWorkerDailyLogs({ remote: served.rows, local: actions, companyId, workerId, projectId }),
     [served.rows, actions, companyId, workerId, projectId],
   );
+  const isServerRead = isRead(served.state);
+  const phone = { answer: isReading || hasReadFailed ? undefined : dailyLogs, error: hasReadFailed || undefined };
   return {
     dailyLogs,
     ...useLegacyNotice(isSignedIn),
-    isLoading: (isReading || (isOnline && served.isLoading)) && dailyLogs.length === 0 && projectId !== null,
+    state: isServerRead ? readStateOf(phone) : served.state,
     isOnline,
     localReadFailed: hasReadFailed,
     hasMore: served.hasMore,
     isLoadingMore: served.isLoadingMore,
     loadMore: served.loadMore,
     createDailyLog: queue.create,
-    refresh: queue.refresh,
+    refresh() {
+      // Rows that were read stay while the phone hands over what waits.
+      if (!isServerRead) served.retry();
+      return queue.refresh();
+    },
   };
 }
 

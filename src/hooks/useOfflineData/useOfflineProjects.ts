@@ -1,8 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { network } from '#platform/network';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
-import { isInternetReached } from '@/services/foundation/phoneOnline';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   filterAttendanceGeofences,
@@ -11,9 +10,9 @@ import {
 } from '@/services/sites/attendanceGeofences';
 import { geofencedScopeKey, OfflineProjects, selectGeofencedProjects } from '@/services/sites/offlineProjects';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import { useIsOnline } from '../useIsOnline';
 import { useLiveQuery } from '../useLiveQuery';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
+import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { useHasToken, useSessionOwner } from '../useSessionOwner';
 
 export interface OfflineProjectsView {
@@ -33,7 +32,7 @@ export interface OfflineProjectsView {
 export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {}): OfflineProjectsView {
   const { companyId, workerId } = useSessionOwner();
   const hasToken = useHasToken();
-  const isOnline = useIsOnline();
+  const isOnline = usePhoneIsOnline();
   const [kept] = useState(() => new OfflineProjects());
   const { projects: localProjects, scopeIds } = useStore(kept.store);
   const served = useServerProjects(enabled, hasToken);
@@ -74,8 +73,7 @@ function useServerProjects(enabled: boolean, hasToken: boolean) {
   const listedSites = useLiveQuery<BootstrapProject[]>('projects:listGeofencedSites', question).answer;
 
   // While the sections are asked for one by one, an empty list only says that none has arrived.
-  const hasArrived = bootstrap.isBootstrapV2 || (bootstrap.isFallback && !bootstrap.isLoading);
-  const own = hasArrived ? bootstrap.projects : undefined;
+  const own = bootstrap.state === 'ready' ? bootstrap.projects : undefined;
   const ownSites = useMemo(() => own && filterAttendanceGeofences(own), [own]);
   return {
     projects: hasToken ? own : listed,
@@ -89,5 +87,5 @@ function ofCompany(projects: BootstrapProject[] | undefined, companyId: string |
 }
 
 async function refresh(): Promise<void> {
-  if (isInternetReached(await network.fetch())) await offlineSyncService.forceSync();
+  if (await phoneIsOnline()) await offlineSyncService.forceSync();
 }

@@ -12,9 +12,9 @@ import {
 } from '@/services/hours/offlineTimeEntries';
 import { type DisplayTimeEntry, mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { useIsOnline } from '../useIsOnline';
 import { type LocalAttendanceHistoryView, useLocalAttendanceHistory } from '../useLocalAttendanceHistory';
 import { type OfficialAttendanceMirrorView, useOfficialAttendanceMirror } from '../useOfficialAttendanceMirror';
+import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { useServerDay } from '../useServerDay';
 import { useSessionOwner } from '../useSessionOwner';
 import { useRomaniaToday } from '../useTicking';
@@ -48,7 +48,7 @@ export function useOfflineTimeEntries({
   enabled?: boolean;
 } = {}): OfflineTimeEntriesView {
   const owner = useSessionOwner();
-  const isOnline = useIsOnline(enabled);
+  const isOnline = usePhoneIsOnline();
   const localHistory = useLocalAttendanceHistory({ workerId, enabled });
   const officialDisplay = useOfficialAttendanceMirror({ workerId, enabled });
   const hasLedger = localHistory.available;

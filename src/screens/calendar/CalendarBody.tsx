@@ -72,7 +72,6 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
         initialDate={chosenDay && noonOfDay(chosenDay.dayKey)}
         isOpen={month.isDisputing}
         onClose={month.close}
-        projects={month.projects}
       />
     </>
   );

@@ -66,8 +66,6 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
     feed,
     history,
     connection,
-    /** A dispute of a missing visit or a wrong site has to name one. */
-    projects: server.myProjects,
     resendMessage: resend.message,
     act: (action: CalendarAction) => void actions[action](),
     chosenDay: calendar.days.find(({ dayKey }) => dayKey === chosen?.dayKey) ?? null,

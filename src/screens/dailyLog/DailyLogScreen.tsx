@@ -12,6 +12,7 @@ import { FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import type { LegacyJournalRecoveryNotice } from '@/services/fieldWork/workerDailyLogs';
+import { isRead } from '@/services/foundation/readState';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
 import { JournalForm } from './JournalForm';
@@ -37,7 +38,7 @@ function DailyLogScreenContent() {
   const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom);
   const screen = useDailyLog();
   const form = useJournalForm(screen);
-  const { projectId, locations, dailyLogs } = screen;
+  const { projectId, locations, dailyLogs, state } = screen;
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="daily-log-screen">
       <ScreenHeader title={copy('Jurnal')}>
@@ -54,7 +55,8 @@ function DailyLogScreenContent() {
         refreshControl={<RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} />}
         contentContainerStyle={[fieldLayout.page, { paddingBottom: tabBarHeight + 24 }]}
       >
-        <SummaryCard logs={dailyLogs} locations={locations} />
+        {/* Of a journal that was read in part every figure would be wrong. */}
+        {isRead(state) && <SummaryCard logs={dailyLogs} locations={locations} />}
         <ProjectChips projects={locations} selectedId={projectId} onSelect={screen.selectLocation} />
         {(screen.localReadFailed || screen.hasRefreshFailed) && (
           <TextLink
@@ -121,19 +123,25 @@ function OlderNotes({ notice: { kind }, onRetry }: { notice: LegacyJournalRecove
   );
 }
 
+const WHY_NO_NOTES = {
+  loading: 'Îți căutăm jurnalul…',
+  offline: 'Nu ești conectat la internet acum.',
+  error: 'Eroare la încărcare',
+};
+
 function Days({ screen }: { screen: DailyLogState }) {
   const { copy } = useMobileCopy();
   const { dailyLogs, locations, legacyRecovery } = screen;
-  if (screen.isLoading) return <FontScaleText style={type.muted}>{copy('Îți căutăm jurnalul…')}</FontScaleText>;
-  if (screen.hasRefreshFailed && dailyLogs.length === 0) {
+  const state = screen.hasRefreshFailed ? 'error' : screen.state;
+  const days = groupByDay(dailyLogs);
+  if (days.length === 0 && !isRead(state)) {
     return (
       <View style={fieldLayout.group}>
-        <FontScaleText style={type.strong}>{copy('Eroare la încărcare')}</FontScaleText>
-        <Button variant="outline" label={copy('Încearcă din nou')} onPress={screen.refresh} />
+        <FontScaleText style={type.muted}>{copy(WHY_NO_NOTES[state])}</FontScaleText>
+        {state !== 'loading' && <Button variant="outline" label={copy('Încearcă din nou')} onPress={screen.refresh} />}
       </View>
     );
   }
-  const days = groupByDay(dailyLogs);
   if (days.length === 0) {
     const hasOlderNotes = legacyRecovery.kind !== 'none';
     return (

@@ -1,10 +1,8 @@
 import { useState } from 'react';
-import { useKeptSites } from '@/hooks/sites/useKeptSites';
+import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
-import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { isSameOwner } from '@/store/authStore';
@@ -16,7 +14,7 @@ export type DailyLogState = ReturnType<typeof useDailyLog>;
 
 export function useDailyLog() {
   const { session: owner } = useWorkerSession();
-  const { locations, isListWhole } = useLocations(owner);
+  const { locations, sitesState, isListWhole } = useLocations(owner);
   const [tappedId, selectLocation] = useState<string | null>(null);
   const projectId = viewedLocation(locations, tappedId, useCurrentShiftProjectId());
   const logs = useOfflineDailyLogs({ projectId });
@@ -37,6 +35,8 @@ export function useDailyLog() {
 
   return {
     ...logs,
+    /** Without a location nothing is asked for, and then the locations say why there is none. */
+    state: projectId === null ? sitesState : logs.state,
     owner,
     locations,
     /** No location is missing from the list for another reason than that the worker is no longer assigned to it. */
@@ -49,29 +49,22 @@ export function useDailyLog() {
   };
 }
 
-const MOST_LOCATIONS = 100;
-
 function useLocations(worker: CapturedSession) {
-  const { status, isBootstrapV2, isLoading, projects, bootstrap, workerProjectScope } = useMobileSessionBootstrap({
-    enabled: useHasToken(),
-    projectLimit: MOST_LOCATIONS,
-    recentEntryLimit: 14,
-  });
-  const { answer } = useWorkerQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
+  const { sites, state, server } = useOwnSites();
+  const isListedApart = server.status === 'disabled';
+  const listed = useWorkerQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
     'projects:listForSession',
-    status === 'disabled' ? {} : null,
+    isListedApart ? {} : null,
   );
-  const listed = recordsOf(Array.isArray(answer) ? answer : answer?.rows);
-  const kept = useKeptSites(workerProjectScope);
-  const locations: readonly JournalLocation[] = isBootstrapV2 ? projects : isLoading ? kept : listed;
-  const { session, projects: section } = bootstrap ?? {};
+  const { session, projects: section } = server.bootstrap ?? {};
   const isListWhole =
-    isBootstrapV2 &&
-    !isLoading &&
+    server.isBootstrapV2 &&
     isSameOwner(session, worker) &&
     section?.source === 'assigned' &&
     section.hasMore === false &&
     section.authoritativeForScope === true &&
-    section.rows?.length === locations.length;
-  return { locations, isListWhole };
+    section.rows?.length === sites.length;
+  if (!isListedApart) return { locations: sites as readonly JournalLocation[], sitesState: state, isListWhole };
+  const rows = Array.isArray(listed.answer) ? listed.answer : listed.answer?.rows;
+  return { locations: recordsOf<JournalLocation>(rows), sitesState: listed.state, isListWhole };
 }

@@ -11,8 +11,6 @@ import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
-import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import type { PendingSubmission } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -33,7 +31,6 @@ function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const [corrected, setCorrected] = useState<Refused | null>(null);
-  const { projects } = useAssignedProjects();
   const { isSignedIn, list, waitingCount, refused, giveUp, ownerlessCount, isQueueUnreadable } = useDisputes();
   return (
     <View style={[layout.page, { paddingTop: top }]}>
@@ -86,7 +83,6 @@ function ContestatiiScreenContent() {
         isOpen={corrected !== null}
         refused={corrected}
         onClose={() => setCorrected(null)}
-        projects={projects.map(({ id, name }) => ({ _id: id, name }))}
       />
     </View>
   );
@@ -115,8 +111,8 @@ const openCalendar = () => router.push('/calendar');
 
 function DisputeList({ list }: Pick<ReturnType<typeof useDisputes>, 'list'>) {
   const { copy } = useMobileCopy();
-  const isOnline = usePhoneIsOnline();
-  const { rows, isLoadingMore } = list;
+  const { rows, state, isLoadingMore } = list;
+  const isLoading = state === 'loading';
   if (list.error) {
     return (
       <>
@@ -130,17 +126,17 @@ function DisputeList({ list }: Pick<ReturnType<typeof useDisputes>, 'list'>) {
       </>
     );
   }
-  if (list.isLoading) {
+  if (isLoading || state === 'offline') {
     return (
       <View style={styles.waiting}>
-        {isOnline && <ActivityIndicator color={GN_ACCENTS.steel} size="large" />}
+        {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} size="large" />}
         <CopyText style={[type.muted, type.centred]}>
-          {isOnline ? 'Îți căutăm contestațiile…' : 'Nu ești conectat la internet acum.'}
+          {isLoading ? 'Îți căutăm contestațiile…' : 'Nu ești conectat la internet acum.'}
         </CopyText>
       </View>
     );
   }
-  if (rows.length === 0) {
+  if (state === 'empty') {
     return (
       <WorkerListEmpty
         icon="chatbubble-ellipses-outline"

@@ -136,7 +136,6 @@ function HomeScreenContent() {
         isOpen={disputed !== null}
         onClose={closeDispute}
         onSuccess={disputed?.putOff}
-        projects={home.work.projects}
       />
     </View>
   );

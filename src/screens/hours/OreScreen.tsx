@@ -46,7 +46,6 @@ function OreHistory() {
         onClose={close}
         projectId={entry?.projectId}
         projectName={entry?.projectName}
-        projects={history.projects}
       />
     </>
   );

@@ -39,7 +39,6 @@ export function useHoursHistory() {
     todayKey,
     localHistory,
     serverEntries,
-    projects: server.myProjects,
     pay: useMonthPay(payroll),
     isLoading: server.isLoading || localHistory.isLoading,
     lacksServer: server.isLoading,

@@ -4,8 +4,8 @@ import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useProjects } from '@/hooks/sites/useProjects';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
+import { isRead } from '@/services/foundation/readState';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { kioskStyles } from './styles';
@@ -17,27 +17,27 @@ interface KioskSetUpProps {
 
 export function KioskSetUp({ onChoose, onBack }: KioskSetUpProps) {
   const { copy } = useMobileCopy();
-  const { projects, isLoading, error } = useProjects();
-  const isOnline = usePhoneIsOnline() && !error;
+  const { projects, state } = useProjects();
+  const isLoading = state === 'loading';
   return (
     <>
       <ScreenHeader title={copy('Configurare Kiosk')} onBack={onBack} />
       <ScrollView contentContainerStyle={styles.content}>
-        {isLoading && (
+        {!isRead(state) && (
           <View style={layout.row}>
-            {isOnline && <ActivityIndicator color={GN_ACCENTS.lime} />}
+            {isLoading && <ActivityIndicator color={GN_ACCENTS.lime} />}
             <CopyText style={[type.muted, layout.grow]}>
-              {isOnline ? 'Se încarcă proiectele disponibile...' : 'Proiectele nu pot fi citite acum.'}
+              {isLoading ? 'Se încarcă proiectele disponibile...' : 'Proiectele nu pot fi citite acum.'}
             </CopyText>
           </View>
         )}
-        {!isLoading && projects.length === 0 && (
+        {state === 'empty' && (
           <View>
             <CopyText style={type.body}>Kiosk-ul nu are un proiect configurat.</CopyText>
             <CopyText style={type.muted}>Contactați administratorul pentru configurare.</CopyText>
           </View>
         )}
-        {!isLoading && projects.length > 0 && (
+        {state === 'ready' && (
           <>
             <CopyText style={type.muted}>Selectați un proiect pentru acest kiosk:</CopyText>
             {projects.map((project) => (

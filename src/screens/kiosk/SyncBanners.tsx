@@ -4,7 +4,7 @@ import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useIsOnline } from '@/hooks/useIsOnline';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
@@ -30,7 +30,7 @@ export function SyncBanners() {
   const { copy } = useMobileCopy();
   const sync = useSyncStatus();
   // An engine that has not started yet takes every phone for offline.
-  const isOffline = !useIsOnline() && !sync.isOnline;
+  const isOffline = !usePhoneIsOnline() && !sync.isOnline;
   const { review, total, ...counts } = syncBacklogOf(sync);
   return (
     <>

@@ -74,7 +74,7 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
       <ScrollView ref={page} keyboardShouldPersistTaps="handled" contentContainerStyle={{ paddingBottom: bottom }}>
         <LeaveHeader onBack={screen.leave} />
         <View style={styles.body}>
-          <LeaveBalance balance={screen.balance} year={screen.year} isOnline={screen.isOnline} />
+          <LeaveBalance {...screen.balance} year={screen.year} />
           <LeaveNotices screen={screen} />
           <LeaveForm screen={screen} />
           <LeaveRequests screen={screen} />

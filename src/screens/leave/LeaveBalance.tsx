@@ -1,17 +1,16 @@
 import { StyleSheet, View } from 'react-native';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import type { LiveAnswer } from '@/hooks/useLiveQuery';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import type { AnnualLeaveBalance } from './leaveRules';
 import { Remark } from './Remark';
 
-interface LeaveBalanceProps {
-  balance: AnnualLeaveBalance | undefined;
+interface LeaveBalanceProps extends LiveAnswer<AnnualLeaveBalance> {
   year: number;
-  isOnline: boolean;
 }
 
-export function LeaveBalance({ balance, year, isOnline }: LeaveBalanceProps) {
+export function LeaveBalance({ answer: balance, state, year }: LeaveBalanceProps) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
   if (balance?.kind === 'unavailable') {
@@ -29,7 +28,7 @@ export function LeaveBalance({ balance, year, isOnline }: LeaveBalanceProps) {
   if (balance?.kind !== 'available') {
     return (
       <CopyText style={type.muted}>
-        {isOnline ? 'Se verifică soldul înregistrat…' : 'Soldul de concediu apare când revine internetul.'}
+        {state === 'loading' ? 'Se verifică soldul înregistrat…' : 'Soldul de concediu apare când revine internetul.'}
       </CopyText>
     );
   }

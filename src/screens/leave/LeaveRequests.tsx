@@ -4,6 +4,7 @@ import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
+import { isRead } from '@/services/foundation/readState';
 import { isLeaveType } from '@/services/submissions';
 import { TONES, type ToneName } from '@/theme/ink';
 import { leaveStatusKey } from '@/utils/leaveDisplay';
@@ -14,8 +15,8 @@ import type { LeaveScreenState } from './useLeaveScreen';
 export function LeaveRequests({ screen }: { screen: LeaveScreenState }) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
-  const { absences, queued, isOnline } = screen;
-  const isUnanswered = absences.isLoading || absences.error !== null;
+  const { absences, queued } = screen;
+  const isUnanswered = !isRead(absences.state);
   const withoutRow = queued.withdrawals.filter(
     ({ payload }) => !absences.rows.some(({ _id }) => _id === payload.absenceId),
   );
@@ -39,7 +40,9 @@ export function LeaveRequests({ screen }: { screen: LeaveScreenState }) {
         </View>
       ))}
       {isUnanswered && (
-        <CopyText style={type.muted}>{isOnline ? 'Se încarcă…' : 'Nu ești conectat la internet acum.'}</CopyText>
+        <CopyText style={type.muted}>
+          {absences.state === 'loading' ? 'Se încarcă…' : 'Nu ești conectat la internet acum.'}
+        </CopyText>
       )}
       {!isUnanswered && hasNone && (
         <Remark

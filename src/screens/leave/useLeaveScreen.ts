@@ -5,9 +5,7 @@ import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmiss
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { isNetworkLoss } from '@/services/foundation/callFailure';
 import {
   drainPendingSubmissions,
   type PendingSubmission,
@@ -34,10 +32,6 @@ export function useLeaveScreen(showNotices: () => void) {
   const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));
   const balance = useWorkerQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', { year });
   const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', {}, PAGE_SIZE);
-  const failures = [balance.error, absences.error?.cause].filter((failure) => failure !== undefined);
-  // A request can be written and stored all the same.
-  const isSilent = failures.some(isNetworkLoss);
-  const isOnline = usePhoneIsOnline() && !isSilent;
 
   const [message, setMessage] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -125,10 +119,10 @@ export function useLeaveScreen(showNotices: () => void) {
 
   return {
     year,
-    balance: balance.answer,
+    balance,
     absences,
-    cannotBeRead: !failures.every(isNetworkLoss),
-    isOnline,
+    // Without an answer a request can be written and stored all the same.
+    cannotBeRead: balance.state === 'error' || absences.state === 'error',
     draft,
     queued,
     message: message === NO_PERIOD && hasPeriod ? null : message,

@@ -50,7 +50,9 @@ function ProjectsScreenContent() {
         />
         <WorkerListFilters items={filters} onSelect={locations.setFilter} selected={locations.filter} />
         <Body locations={locations} />
-        {locations.isReady && locations.isPartial && <FontScaleText style={type.small}>{copy(PARTIAL)}</FontScaleText>}
+        {locations.state === 'ready' && locations.isPartial && (
+          <FontScaleText style={type.small}>{copy(PARTIAL)}</FontScaleText>
+        )}
       </ScrollView>
       <ProjectDetailModal
         isOpen={selected !== null}
@@ -64,8 +66,8 @@ function ProjectsScreenContent() {
 
 function Body({ locations }: { locations: ReturnType<typeof useLocations> }) {
   const { copy } = useMobileCopy();
-  const { isLoading, isReady, isPartial, hasSites, shown } = locations;
-  if (isLoading) {
+  const { state, isPartial, hasSites, shown } = locations;
+  if (state === 'loading') {
     return (
       <View accessible accessibilityLabel={copy('Se încarcă locațiile…')} style={styles.bars}>
         {[1, 2, 3].map((bar) => (
@@ -74,7 +76,7 @@ function Body({ locations }: { locations: ReturnType<typeof useLocations> }) {
       </View>
     );
   }
-  if (!isReady) {
+  if (state !== 'ready') {
     return (
       <WorkerListEmpty
         icon="cloud-offline-outline"

@@ -6,7 +6,6 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { type MobileSessionBootstrapResult, useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useTicking } from '@/hooks/useTicking';
 import { observeNativeAttendanceDisplay } from '@/services/attendanceCore/displayEligibility';
@@ -51,7 +50,6 @@ function useOwnVisit(day: MobileSessionBootstrapResult, isFocused: boolean) {
 
 export function useLocations() {
   const isFocused = useIsScreenFocused();
-  const isOnline = usePhoneIsOnline();
   const day = useMobileSessionBootstrap({ projectLimit: PROJECT_LIMIT, recentEntryLimit: 14 });
   const { projects, schedule } = day;
   const position = useShownPosition();
@@ -76,11 +74,8 @@ export function useLocations() {
     router.setParams({ projectId: undefined });
   }, [askedId, isAskedListed]);
 
-  // Without a network the question waits for ever.
-  const isLoading = day.isLoading && isOnline && !day.error;
   return {
-    isLoading,
-    isReady: !day.isLoading && (day.isBootstrapV2 || day.isFallback),
+    state: day.state,
     isPartial: day.bootstrap?.projects?.hasMore === true || sites.length >= PROJECT_LIMIT,
     hasSites: sites.length > 0,
     shown: filterSites(sites, filter, search),

@@ -9,7 +9,6 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
 import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
@@ -21,6 +20,12 @@ import { PhoneRow } from './PhoneRow';
 import { SearchCard } from './SearchCard';
 import { type Notice, type QuantitiesState, useQuantities } from './useQuantities';
 
+const WHY_NO_SITE = {
+  loading: 'Se încarcă…',
+  offline: 'Nu ești conectat la internet acum.',
+  error: 'Nu putem confirma lista acum. Verifică conexiunea și sesiunea contului.',
+  empty: 'Nu ești trecut pe niciun șantier.',
+};
 const MOST_SITES = 12;
 const MOST_OF_MONTH = 10;
 const MOST_AHEAD = 3;
@@ -61,13 +66,10 @@ function Quantities() {
   const { bottom } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
-  const { sites, site, phoneRows } = screen;
+  const { sites, sitesState, site, phoneRows } = screen;
   // Below forty lines nobody would find what was refused.
   const refused = screen.assessment ? [] : phoneRows.filter(({ state }) => state === 'rejected').slice(0, MOST_AHEAD);
   const others = phoneRows.filter((row) => !refused.includes(row));
-  const isOnline = usePhoneIsOnline();
-  const whyUnknown = isOnline ? 'Se încarcă…' : 'Nu ești conectat la internet acum.';
-  const whyNoSite = screen.areSitesLoading ? whyUnknown : 'Nu ești trecut pe niciun șantier.';
   return (
     <ScrollView
       ref={page}
@@ -76,7 +78,7 @@ function Quantities() {
     >
       <QueueBanner screen={screen} />
       <UnreadableBanner screen={screen} />
-      {sites.length > 0 ? (
+      {sites.length > 0 || sitesState === 'ready' ? (
         <Choices
           label={copy('Șantierul')}
           options={sites.slice(0, MOST_SITES).map(({ id, name }) => ({
@@ -90,7 +92,7 @@ function Quantities() {
       ) : (
         <>
           <SectionLabel title={copy('Șantierul')} />
-          <FontScaleText style={type.muted}>{copy(whyNoSite)}</FontScaleText>
+          <FontScaleText style={type.muted}>{copy(WHY_NO_SITE[sitesState])}</FontScaleText>
         </>
       )}
       {/* Below the form it is near the button; above the search it is not lost under forty lines. */}

@@ -1,12 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { network } from '#platform/network';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useKeptSites } from '@/hooks/sites/useKeptSites';
+import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
-import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
@@ -78,15 +76,15 @@ export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
 export function useQuantities(showForm: () => void) {
-  const { sites: assigned, isLoading: areSitesLoading } = useSites();
-  const isOnline = usePhoneIsOnline();
+  const { sites: own, state: sitesState, server } = useOwnSites();
+  const assigned = useMemo(() => sitesOf(own), [own]);
   const [unsentAt, setUnsentAt] = useState<Site[]>([]);
   // Without a connection nobody tells the chief's sites, and what he noted there would seem lost.
-  const others = areSitesLoading && isOnline ? [] : unsentAt;
+  const others = sitesState === 'loading' ? [] : unsentAt;
   const sites = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const [chosenId, chooseSite] = useState<string | null>(null);
   // A form that was begun keeps its site until that can be listed.
-  const first = chosenId && areSitesLoading ? null : sites[0];
+  const first = chosenId && server.state !== 'ready' ? null : sites[0];
   const site = sites.find(({ id }) => id === chosenId) ?? first ?? null;
   const records = useSiteRecords(site?.id ?? null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows may bring a refusal, or take one away
@@ -181,7 +179,7 @@ export function useQuantities(showForm: () => void) {
   return {
     ...records,
     sites,
-    areSitesLoading,
+    sitesState,
     site,
     chooseSite,
     query,
@@ -237,13 +235,6 @@ export function useQuantities(showForm: () => void) {
   };
 }
 
-function useSites() {
-  const { myProjects, isLoading, workerProjectScope } = useMobileSessionBootstrap({ projectLimit: 50 });
-  const kept = useKeptSites(workerProjectScope);
-  const listed = useMemo(() => sitesOf(myProjects), [myProjects]);
-  return { sites: isLoading ? sitesOf(kept) : listed, isLoading };
-}
-
 /** What the phone and the server know of one site. What is answered for an earlier one is dropped. */
 function useSiteRecords(siteId: string | null) {
   const [held, setHeld] = useStateOf(siteId ?? '', NOTHING_KNOWN);
@@ -271,7 +262,7 @@ function useSiteRecords(siteId: string | null) {
     if (!isNewest()) return;
     change({ result });
     const month = await loadMonthEntries(ofSite, periodKeyOf(todayDayKey()));
-    if (isNewest()) change({ month: month?.page ?? [], isLoading: false });
+    if (isNewest()) change({ ...(month && { month: month.page }), isLoading: false });
   }
 
   async function drain(force: boolean): Promise<QuantityEntry[]> {

@@ -1,4 +1,4 @@
-import { isNetworkLoss } from '@/services/foundation/callFailure';
+import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import {
   type BootstrapProject,
   isEndedSessionStatus,
@@ -18,7 +18,7 @@ export interface SiteRow extends Pick<BootstrapProject, '_id' | 'name'> {
 }
 
 export interface AssignedProjectsState {
-  kind: 'session_required' | 'error' | 'loading' | 'offline' | 'unverified' | 'ready' | 'empty';
+  kind: ReadState | 'session_required' | 'unverified';
   /** Empty unless the kind is "ready". */
   projects: AssignedProject[];
   /** The server holds more assigned locations than the phone received. */
@@ -50,15 +50,12 @@ const OPEN_FOR_WORK = ['planificat', 'in_executie'];
 export const isOpenForWork = ({ status }: { status?: string | null }) => OPEN_FOR_WORK.includes(status ?? '');
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
-  const { companyId, workerId } = input;
+  const { companyId, workerId, offline } = input;
   const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
-  const isSilent = isNetworkLoss(error);
-  const offline = input.offline || isSilent;
   const hasSession = status !== 'legacy_clerk' && !isEndedSessionStatus(status);
   if (!hasSession || !companyId || !workerId) return 'session_required';
-  // A query that failed before its first answer would be "loading" for ever.
-  if (status === 'error' || (error && !isSilent && !answer)) return 'error';
-  if (isLoading) return offline ? 'offline' : 'loading';
+  if (status === 'error') return 'error';
+  if (isLoading) return readStateOf({ answer: undefined, error }, !offline);
   if (!isBootstrapV2 || status !== 'ok') return offline ? 'offline' : 'unverified';
   if (answer?.session?.companyId !== companyId || answer.session.workerId !== workerId) return 'error';
   return answer.projects?.source === 'assigned' ? null : 'unverified';

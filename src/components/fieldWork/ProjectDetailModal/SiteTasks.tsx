@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
 import { type LiveAnswer, useOwnQuery } from '@/hooks/useLiveQuery';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
@@ -35,9 +34,9 @@ function useSiteTasks(projectId: string): LiveAnswer<WorkerTaskRow[]> {
 export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOpenMyWork(): void }) {
   const { copy } = useMobileCopy();
   const { workerId } = useSessionOwner();
-  const { answer: tasks, error } = useSiteTasks(projectId);
-  const isOnline = usePhoneIsOnline() && !error;
-  const pending = usePendingTaskTransitions(tasks?.map(({ _id }) => _id) ?? []);
+  const { answer: tasks, state } = useSiteTasks(projectId);
+  const isLoading = state === 'loading';
+  const pending = usePendingTaskTransitions(tasks?.map(({ _id }) => _id));
   const [opened, setOpened] = useState<{ workerId: string | null; task: WorkerTaskRow } | null>(null);
   const remembered = opened?.workerId === workerId ? opened.task : null;
   const open = (task: WorkerTaskRow) => {
@@ -55,9 +54,9 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
       {!tasks && (
         <>
           <View style={layout.row}>
-            {isOnline && <ActivityIndicator color={GN_ACCENTS.steel} />}
+            {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
             <FontScaleText style={[type.muted, layout.grow]}>
-              {copy(isOnline ? 'Se încarcă lucrările…' : 'Lucrările de aici nu pot fi citite acum.')}
+              {copy(isLoading ? 'Se încarcă lucrările…' : 'Lucrările de aici nu pot fi citite acum.')}
             </FontScaleText>
           </View>
           <FontScaleText style={type.small}>
@@ -66,7 +65,7 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
           <Button label={copy('Deschide Munca mea')} onPress={onOpenMyWork} variant="outline" />
         </>
       )}
-      {tasks?.length === 0 && <FontScaleText style={type.muted}>{copy('Nicio lucrare aici acum')}</FontScaleText>}
+      {state === 'empty' && <FontScaleText style={type.muted}>{copy('Nicio lucrare aici acum')}</FontScaleText>}
       {tasks?.map((task) => (
         <TaskRow key={task._id} task={task} pending={pending} onOpen={() => open(task)} />
       ))}

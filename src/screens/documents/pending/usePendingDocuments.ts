@@ -32,9 +32,8 @@ const START: State = { intents: [], isLoading: true, isOffline: false, evidence:
 
 const waitingOf = (saved: SavedDocumentConfirmation | null) => (saved?.receipt ? null : saved);
 
-async function listKeptOnPhone(hasConfirmed: boolean): Promise<WorkerDocumentSignIntent[]> {
+async function listKeptOnPhone(): Promise<WorkerDocumentSignIntent[]> {
   const kept = await getOfflineWorkerDocumentSignIntent();
-  if (!kept && !hasConfirmed) throw new Error('document_list_offline');
   return kept ? [kept] : [];
 }
 
@@ -62,11 +61,15 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
       if (!isCurrent()) return;
       show({ isOffline });
       const intents = await (isOffline
-        ? listKeptOnPhone(accepted !== undefined)
+        ? listKeptOnPhone()
         : listMobileAgentRelease1WorkerDocumentSignIntents({ contentProtocolVersion: 1 }));
       if (!isCurrent()) return;
+      const target = { signIntentId, submissionId };
+      const isFound = selectDocumentTarget(intents, target) ?? (accepted && fitsTarget(accepted, target));
+      // The phone keeps one document: of any other it can't say that it is withdrawn.
+      if (isOffline && !isFound) throw new Error('document_list_offline');
       setState((held) => {
-        const chosen = selectDocumentTarget(intents, { selectedId: held.selectedId, signIntentId, submissionId });
+        const chosen = selectDocumentTarget(intents, { selectedId: held.selectedId, ...target });
         return { ...held, intents, selectedId: chosen?.signIntentId };
       });
       void getMobileAgentRelease1VerifiedEvidence().then((evidence) => show({ evidence }));

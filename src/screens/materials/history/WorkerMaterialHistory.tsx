@@ -49,11 +49,15 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
   const history = useLivePages<MaterialRequestRecord>('materialRequests:listForSessionPage', {}, PAGE_SIZE);
   const [openId, setOpenId] = useState<string | null>(null);
   if (history.error) return <HistoryError error={history.error.cause} onRetry={history.retry} />;
-  if (history.isLoading) {
+  const { state } = history;
+  if (state === 'loading' || state === 'offline') {
     return (
       <>
-        <Remark icon="time-outline" title={copy(isOnline ? 'Îți căutăm cererile…' : 'Istoricul așteaptă conexiunea')} />
-        {isOnline && <ActivityIndicator color={GN_ACCENTS.lime} />}
+        <Remark
+          icon="time-outline"
+          title={copy(state === 'loading' ? 'Îți căutăm cererile…' : 'Istoricul așteaptă conexiunea')}
+        />
+        {state === 'loading' && <ActivityIndicator color={GN_ACCENTS.lime} />}
       </>
     );
   }
@@ -93,7 +97,7 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
           ))}
         </View>
       ))}
-      {rows.length === 0 && !hasFurther && !hasLocalRequests && (
+      {state === 'empty' && !hasLocalRequests && (
         <Remark
           icon="cube-outline"
           title={copy('Nicio cerere accesibilă')}

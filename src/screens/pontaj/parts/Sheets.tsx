@@ -47,7 +47,6 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
           onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
           projectId={disputed?.projectId}
           projectName={disputed?.projectName}
-          projects={screen.projects.map((project) => ({ _id: projectIdOf(project) ?? '', name: project.name }))}
           weekEntries={history.available ? history.rows.filter((row) => !row.isWithdrawn) : tracking.weekEntries}
           workerId={workerId}
         />
