@@ -81,6 +81,14 @@ test('what was typed is there when the form is opened again, also the next day, 
   expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
 });
 
+test('a dispute that the server refuses at once is told as refused, and stays to be corrected', async () => {
+  mutation.mockRejectedValue(Object.assign(new Error('Uncaught'), { data: { code: 'dispute_day_closed' } }));
+  await fillIn();
+  await press('Trimite contestația');
+  await screen.findByText(/^Serverul a refuzat contestația/, {}, PATIENCE);
+  expect((await waiting()).map(queue.wasRefused)).toEqual([true]);
+});
+
 test('a dispute about another day names the site and the hours of that day, not of the one it was opened for', async () => {
   mutation.mockResolvedValue({ success: true });
   const yesterday = toRomaniaDateKey(officeTime.now() - 24 * 3_600_000);

@@ -50,19 +50,19 @@ const TITLES = {
   type: 'Raportează o problemă',
   details: 'Detalii contestație',
   sent: 'Contestație trimisă',
-  saved: 'Salvată pe telefon',
+  kept: 'Salvată pe telefon',
+  refused: 'Nu s-a trimis',
 };
 
 function DisputeForm({ owner, ...opening }: DisputeOpening & { owner: CompleteSessionOwner }) {
   const { copy } = useMobileCopy();
   const form = useDisputeForm(owner, opening);
   const { step, fields } = form;
-  const outcome = form.wasSent ? 'sent' : 'saved';
   return (
     <Modal
       isOpen
       size="xl"
-      title={copy(TITLES[step === 'success' ? outcome : step])}
+      title={copy(TITLES[step === 'success' ? form.outcome : step])}
       page={step}
       onClose={form.dismiss}
     >

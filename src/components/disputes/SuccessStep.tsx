@@ -9,20 +9,29 @@ import { type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
 import { fullDayText } from './dayText';
 
-export function SuccessStep({ form: { wasSent, fields }, onClose }: { form: DisputeFormState; onClose: () => void }) {
+const OUTCOMES = {
+  sent: {
+    look: { ion: 'checkmark', tone: 'green' },
+    text: 'Contestația a ajuns la cei care îți aprobă pontajul. Îi vezi statusul oricând, la Contestații.',
+  },
+  kept: {
+    look: { ion: 'cloud-upload-outline', tone: 'amber' },
+    text: 'Contestația este salvată pe telefon, dar nu avem încă confirmarea serverului. Trimiterea se reia automat. Poți urmări starea la Contestații.',
+  },
+  refused: {
+    look: { ion: 'alert-circle-outline', tone: 'red' },
+    text: 'Serverul a refuzat contestația. Tot ce ai scris e la Contestații, de unde o poți corecta.',
+  },
+} as const;
+
+export function SuccessStep({ form: { outcome, fields }, onClose }: { form: DisputeFormState; onClose: () => void }) {
   const { copy } = useMobileCopy();
+  const { look, text } = OUTCOMES[outcome];
   return (
     <>
-      <IconBadge
-        ion={wasSent ? 'checkmark' : 'cloud-upload-outline'}
-        tone={wasSent ? 'green' : 'amber'}
-        size={72}
-        style={styles.badge}
-      />
+      <IconBadge {...look} size={72} style={styles.badge} />
       <CopyText accessibilityLiveRegion="polite" style={[type.body, type.centred]}>
-        {wasSent
-          ? 'Contestația a ajuns la cei care îți aprobă pontajul. Îi vezi statusul oricând, la Contestații.'
-          : 'Contestația este salvată pe telefon, dar nu avem încă confirmarea serverului. Trimiterea se reia automat. Poți urmări starea la Contestații.'}
+        {text}
       </CopyText>
       <FontScaleText style={[type.muted, type.centred]}>
         {`${copy(disputeTypeLabel(fields.type))} · ${fullDayText(fields.day)}`}

@@ -84,7 +84,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const step = chosenStep ?? (fields.type && hasEnteredSomething(fields) ? 'details' : 'type');
   const [hasDayError, setDayError] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const [wasSent, setSent] = useState(false);
+  const [outcome, setOutcome] = useState<'sent' | 'kept' | 'refused'>('kept');
   const isTaken = useRef(false);
 
   const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
@@ -128,9 +128,10 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     const isSent = await sendAtOnce(item);
     if (!isCurrent()) return;
     setBusy(false);
-    setSent(isSent);
+    const isRefused = pendingSubmissionsService.wasRefused(item);
+    setOutcome(isSent ? 'sent' : isRefused ? 'refused' : 'kept');
     setStep('success');
-    feedback(isSent ? 'send' : 'success');
+    feedback(isSent ? 'send' : isRefused ? 'error' : 'success');
     opening.onSuccess?.();
   }
 
@@ -162,7 +163,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     hasDayError,
     isDurationInvalid: isDurationInvalid(fields),
     isBusy,
-    wasSent,
+    outcome,
     change,
     submit,
     chooseDay(day: number) {

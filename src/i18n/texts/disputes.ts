@@ -1,15 +1,12 @@
 export const disputeTexts = {
+  'Serverul a refuzat contestația. Tot ce ai scris e la Contestații, de unde o poți corecta.':
+    'The server has refused the dispute. All that you wrote is under Disputes, where you can correct it.',
   'Sesiunea a expirat. Cererile salvate pe telefon nu se pierd.':
     'Your session has expired. Requests saved on your phone are not lost.',
   'Raportează o problemă': 'Report a problem',
   'Alege ziua și spune-ne ce trebuie verificat.': 'Choose the day and tell us what needs checking.',
   'Pentru ce zi?': 'For which day?',
   'Corectează contestația pentru {{day}}': 'Correct the dispute about {{day}}',
-  'Renunță la contestația pentru {{day}}': 'Give up the dispute about {{day}}',
-  'Ștergi contestația pentru {{day}}?': 'Delete the dispute about {{day}}?',
-  'Firma nu a primit-o. Ce ai scris în ea se pierde.': 'The firm has not received it. What you wrote in it is lost.',
-  'Da, șterge contestația': 'Yes, delete the dispute',
-  'Păstrează contestația': 'Keep the dispute',
   'Contestația nu a fost ștearsă. Încearcă din nou.': 'The dispute was not deleted. Try again.',
   Azi: 'Today',
   'Altă zi (AAAA-LL-ZZ)': 'Another day (YYYY-MM-DD)',
