@@ -4,28 +4,26 @@ import { ConfirmDialog } from './ConfirmDialog';
 import { TextLink } from './TextLink';
 
 interface GiveUpLinkProps {
-  /** Translated. */
-  label: string;
-  title: string;
-  confirmLabel: string;
-  cancelLabel: string;
-  onGiveUp: () => void;
+  /** As the worker knows it from the others. Translated. */
+  what: string;
+  onGiveUp(): void;
 }
 
 /** For what the office has refused: with it goes what the worker wrote. */
-export function GiveUpLink({ label, title, confirmLabel, cancelLabel, onGiveUp }: GiveUpLinkProps) {
+export function GiveUpLink({ what, onGiveUp }: GiveUpLinkProps) {
   const { copy } = useMobileCopy();
   const [isAsking, setAsking] = useState(false);
+  const label = copy('Scoate de pe telefon');
   return (
     <>
-      <TextLink tone="amber" label={label} onPress={() => setAsking(true)} />
+      <TextLink tone="amber" label={label} accessibilityLabel={`${label}: ${what}`} onPress={() => setAsking(true)} />
       <ConfirmDialog
         visible={isAsking}
         destructive
-        title={title}
-        message={copy('Firma nu a primit-o. Ce ai scris în ea se pierde.')}
-        confirmLabel={confirmLabel}
-        cancelLabel={cancelLabel}
+        title={copy('Renunți la ce ai scris?')}
+        message={`${what}\n\n${copy('Firma nu a primit nimic din asta. Ce ai scris se pierde.')}`}
+        confirmLabel={copy('Da, șterge')}
+        cancelLabel={copy('Păstrează')}
         onClose={() => setAsking(false)}
         onConfirm={onGiveUp}
       />

@@ -33,11 +33,11 @@ export function takeClosedForm(): string | null {
  * Opens a screen that is or may be a tab. There is one tab group, and the worker's services live as long as it does:
  * from a screen above it, the way to a tab leads back to it, where the router by itself would open a second one.
  */
-export function openScreen(screen: Href): void {
+export function openScreen(screen: Href, way: 'push' | 'navigate' = 'push'): void {
   const path = typeof screen === 'string' ? screen : screen.pathname;
   const route = /^(?:\/\(tabs\))?\/?([^?#]*)/.exec(path)![1] || 'index';
   if (tabGroup?.routes.includes(route) && !tabGroup.isOnTop()) {
     closedForm = formOnTop();
     router.dismissTo(screen);
-  } else router.push(screen);
+  } else router[way](screen);
 }

@@ -1,8 +1,16 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { OutboxStopped } from './OutboxStopped';
 
+jest.mock('expo-router', () => ({ router: {} }));
+
 const stopped = (operationId: string) =>
-  ({ operationId, state: 'dead_letter', failureDisposition: 'transient_exhausted', lastErrorCode: null }) as const;
+  ({
+    operationId,
+    line: operationId,
+    state: 'dead_letter',
+    failureDisposition: 'transient_exhausted',
+    lastErrorCode: null,
+  }) as const;
 
 test('one retry at a time, and after a failed one the buttons are free again', async () => {
   let fail = (_: Error) => {};

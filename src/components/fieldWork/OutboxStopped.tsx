@@ -4,20 +4,18 @@ import { useMobileCopy } from '@/i18n';
 import { type OutboxNoun, outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
 import { Button } from '../Button';
 import { layout, type } from '../pageStyles';
+import { RefusedChoices } from '../RefusedChoices';
 import { FontScaleText } from '../text';
 
 interface OutboxStoppedProps {
-  /** The line says which one it is, on a screen that is not about one thing. */
-  actions: readonly (QueuedAction & { operationId: string; line?: string; canCorrect?: boolean })[];
+  actions: readonly (QueuedAction & { operationId: string; line: string; canCorrect?: boolean })[];
   /** The caller tells of its failure. */
   onRetry(operationId: string): Promise<unknown>;
-  /** What was refused stays refused: its text goes back into the form. */
-  onCorrect?(operationId: string): void;
   noun?: OutboxNoun;
 }
 
 /** Field actions that have not reached the server, each with what becomes of it. */
-export function OutboxStopped({ actions, onRetry, onCorrect, noun = 'action' }: OutboxStoppedProps) {
+export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStoppedProps) {
   const { copy } = useMobileCopy();
   const [retried, setRetried] = useState<string | null>(null);
   if (actions.length === 0) return null;
@@ -30,15 +28,13 @@ export function OutboxStopped({ actions, onRetry, onCorrect, noun = 'action' }: 
   return (
     <View accessibilityLiveRegion="polite" style={styles.stack}>
       {actions.map((action) => {
-        const { label, caption, canRetry } = outboxWords(action, noun);
+        const { label, caption, tone, canRetry } = outboxWords(action, noun);
         return (
           <View key={action.operationId} style={[layout.card, styles.stack]}>
             <FontScaleText style={type.warning}>{label}</FontScaleText>
-            {action.line && (
-              <FontScaleText numberOfLines={4} style={type.strong}>
-                {action.line}
-              </FontScaleText>
-            )}
+            <FontScaleText numberOfLines={4} style={type.strong}>
+              {action.line}
+            </FontScaleText>
             <FontScaleText style={type.small}>{caption}</FontScaleText>
             {canRetry && (
               <Button
@@ -48,12 +44,8 @@ export function OutboxStopped({ actions, onRetry, onCorrect, noun = 'action' }: 
                 onPress={() => retry(action.operationId)}
               />
             )}
-            {action.canCorrect && onCorrect && (
-              <Button
-                variant="outline"
-                label={copy('Corectează și trimite din nou')}
-                onPress={() => onCorrect(action.operationId)}
-              />
+            {tone === 'refused' && (
+              <RefusedChoices id={action.operationId} what={action.line} canCorrect={action.canCorrect} />
             )}
           </View>
         );

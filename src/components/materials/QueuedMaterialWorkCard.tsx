@@ -9,6 +9,7 @@ import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../Button';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
+import { RefusedChoices } from '../RefusedChoices';
 import { FontScaleText } from '../text';
 import { materialSheetStyles } from './materialSheetStyles';
 
@@ -57,9 +58,7 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload, onCorrect }:
           onPress={() => onRetry(action.operationId).then(reload, reload)}
         />
       )}
-      {canCorrect && onCorrect && (
-        <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={onCorrect} />
-      )}
+      {canCorrect && <RefusedChoices id={action.operationId} what={[name, amount].join(' · ')} onCorrect={onCorrect} />}
     </View>
   );
 }

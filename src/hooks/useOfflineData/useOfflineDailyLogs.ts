@@ -2,7 +2,6 @@ import { useIsFocused } from 'expo-router';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import {
-  isWaitingForDelivery,
   type LegacyJournalRecoveryNotice,
   mergeWorkerDailyLogs,
   type NewDailyLog,
@@ -12,6 +11,7 @@ import {
 } from '@/services/fieldWork/workerDailyLogs';
 import { isRead, type ReadState, readStateOf } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
+import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
 import { useOwnedRead } from '../hours/useOwnedRead';
 import { useLivePages } from '../useLivePages';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
@@ -49,12 +49,12 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const served = useLivePages<WorkerDailyLog>('dailyLogs:listWorkerContributionsForSession', question, PAGE);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
   useEffect(() => queue.show(), [queue, owner]);
-  const isWaiting = actions.some(isWaitingForDelivery);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
-  useEffect(
-    () => (isFocused && isSignedIn ? queue.follow(isWaiting) : undefined),
-    [queue, isFocused, isSignedIn, owner, isWaiting],
-  );
+  useEffect(() => {
+    if (!isFocused || !isSignedIn) return;
+    void queue.reload();
+    return onFieldStoreChange(queue.reload);
+  }, [queue, isFocused, isSignedIn, owner]);
 
   const dailyLogs = useMemo(
     () => mergeWorkerDailyLogs({ remote: served.rows, local: actions, companyId, workerId, projectId }),

@@ -72,6 +72,13 @@ export const fieldSubjectTexts = {
   'Necesită verificare': 'Needs review',
   'Reîncercare necesară': 'Retry needed',
   Retrimite: 'Resend',
+  'Corectează și trimite din nou': 'Correct and send again',
+  'Scoate de pe telefon': 'Remove from the phone',
+  'Renunți la ce ai scris?': 'Give up what you wrote?',
+  'Firma nu a primit nimic din asta. Ce ai scris se pierde.':
+    'The firm has received none of this. What you wrote is lost.',
+  'Da, șterge': 'Yes, delete',
+  Păstrează: 'Keep',
   'Se retrimite…': 'Resending…',
   'Se trimite singură când revine internetul.': 'It is sent by itself when the internet is back.',
   'Se trimite singur când revine internetul.': 'It is sent by itself when the internet is back.',

@@ -17,9 +17,6 @@ export const leaveTexts = {
   'Așteaptă trimiterea, nu sunt încă aprobate.': 'Waiting to be sent, not approved yet.',
   'Serverul a refuzat trimiterea. Vorbește cu responsabilul.': 'The server refused it. Talk to your manager.',
   'Reîncearcă trimiterea': 'Retry sending',
-  'Renunță la cererea {{period}}': 'Give up the request {{period}}',
-  'Ștergi cererea {{period}}?': 'Delete the request {{period}}?',
-  'Da, șterge cererea': 'Yes, delete the request',
   'Cererea nu a fost ștearsă. Încearcă din nou.': 'The request was not deleted. Try again.',
   'Cererile salvate pe telefon nu pot fi citite momentan.':
     'The requests saved on your phone cannot be read right now.',

@@ -90,11 +90,6 @@ export const quantityTexts = {
   '{{count}} poze': '{{count}} photos',
   'Nu a plecat încă: se reîncearcă când ai semnal.': 'Not sent yet: tried again when you have signal.',
   'Pleacă singură când ai semnal.': 'Sent by itself when you have signal.',
-  'Corectează și trimite din nou': 'Correct and send again',
-  'Scoate de pe telefon': 'Remove from the phone',
-  'Ștergi cantitatea refuzată, {{quantity}}?': 'Delete the declined quantity, {{quantity}}?',
-  'Da, șterge cantitatea': 'Yes, delete the quantity',
-  'Păstrează cantitatea': 'Keep the quantity',
   'O poză nu mai era pe telefon; cantitatea a plecat fără ea.':
     'A photo was no longer on your phone; the quantity was sent without it.',
   'Corectează ce trebuie și salvează din nou. Cea refuzată pleacă de pe telefon după asta.':

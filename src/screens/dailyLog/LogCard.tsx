@@ -1,9 +1,8 @@
 import { View } from 'react-native';
-import { Button } from '@/components/Button';
-import { correctRefused } from '@/components/fieldWork/correctRefused';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
+import { RefusedChoices } from '@/components/RefusedChoices';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
@@ -60,11 +59,7 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
   return (
     <View style={fieldLayout.group}>
       {card}
-      <Button
-        variant="outline"
-        label={copy('Corectează și trimite din nou')}
-        onPress={() => void correctRefused(operationId)}
-      />
+      <RefusedChoices id={operationId} what={log.workDescription ?? projectName} />
     </View>
   );
 }

@@ -41,11 +41,11 @@ test('a dispute that the server refuses can be given up, and only that one', asy
   const [refused, waiting] = [await dispute('Lipsesc ore'), await dispute('Alt șantier')];
   queue.noteRefused(refused);
   await showSignedIn(<ContestatiiScreen />);
-  await press(/^Renunță la contestația pentru/);
-  await press('Păstrează contestația');
+  await press(/^Scoate de pe telefon: Ore lipsă/);
+  await press('Păstrează');
   expect(await queue.list('dispute')).toHaveLength(2);
-  await press(/^Renunță la contestația pentru/);
-  await press('Da, șterge contestația');
+  await press(/^Scoate de pe telefon: Ore lipsă/);
+  await press('Da, șterge');
   await waitUntilGone(() => screen.queryAllByText(/^Serverul a refuzat/));
   expect(await queue.list('dispute')).toEqual([waiting]);
 });

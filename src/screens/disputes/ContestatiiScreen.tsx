@@ -14,6 +14,7 @@ import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import type { PendingSubmission } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { DisputeCard } from './DisputeCard';
 import { type DisputeRow, isBeingHandled } from './disputeRows';
@@ -96,13 +97,7 @@ function RefusedDispute({ item, onCorrect, onGiveUp }: { item: Refused; onCorrec
   return (
     <>
       <TextLink label={copy('Corectează contestația pentru {{day}}', { day })} onPress={onCorrect} />
-      <GiveUpLink
-        label={copy('Renunță la contestația pentru {{day}}', { day })}
-        title={copy('Ștergi contestația pentru {{day}}?', { day })}
-        confirmLabel={copy('Da, șterge contestația')}
-        cancelLabel={copy('Păstrează contestația')}
-        onGiveUp={onGiveUp}
-      />
+      <GiveUpLink what={`${disputeTypeLabel(item.payload.type)} · ${day}`} onGiveUp={onGiveUp} />
     </>
   );
 }

@@ -60,11 +60,11 @@ test('a request that the server refuses is not said to be on its way', async () 
   await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
   expect(await queue.list('leave_request')).toHaveLength(1);
-  await press(/^Renunță la cererea/);
-  await press('Păstrează cererea');
+  await press(/^Scoate de pe telefon/);
+  await press('Păstrează');
   expect(await queue.list('leave_request')).toHaveLength(1);
-  await press(/^Renunță la cererea/);
-  await press('Da, șterge cererea');
+  await press(/^Scoate de pe telefon/);
+  await press('Da, șterge');
   await waitFor(async () => expect(await queue.list('leave_request')).toEqual([]));
   expect(screen.queryByText(/^Serverul a refuzat/)).toBeNull();
 });

@@ -44,14 +44,7 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
               >
                 <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
                 {toGiveUp.map((item) => (
-                  <GiveUpLink
-                    key={item.id}
-                    label={copy('Renunță la cererea {{period}}', { period: periodText(item.payload) })}
-                    title={copy('Ștergi cererea {{period}}?', { period: periodText(item.payload) })}
-                    confirmLabel={copy('Da, șterge cererea')}
-                    cancelLabel={copy('Păstrează cererea')}
-                    onGiveUp={() => void screen.giveUp(item)}
-                  />
+                  <GiveUpLink key={item.id} what={periodText(item.payload)} onGiveUp={() => void screen.giveUp(item)} />
                 ))}
               </Remark>
             </View>

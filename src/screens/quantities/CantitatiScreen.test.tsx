@@ -266,10 +266,10 @@ describe('a refused quantity', () => {
     await worksiteQuantitiesStore.markRejected(key, 'code', 'Nu mai ești trecut pe acest șantier.');
   }
   async function removeRefused(): Promise<void> {
-    await press('Scoate de pe telefon');
-    await press('Păstrează cantitatea');
-    await press('Scoate de pe telefon');
-    await press('Da, șterge cantitatea');
+    await press(/^Scoate de pe telefon/);
+    await press('Păstrează');
+    await press(/^Scoate de pe telefon/);
+    await press('Da, șterge');
   }
   beforeEach(async () => {
     for (const { open } of gates.values()) open();

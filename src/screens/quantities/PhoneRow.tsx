@@ -59,13 +59,7 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
           </FontScaleText>
           <View style={fieldLayout.pair}>
             <TextLink label={copy('Corectează și trimite din nou')} onPress={onCorrect} />
-            <GiveUpLink
-              label={copy('Scoate de pe telefon')}
-              title={copy('Ștergi cantitatea refuzată, {{quantity}}?', { quantity })}
-              confirmLabel={copy('Da, șterge cantitatea')}
-              cancelLabel={copy('Păstrează cantitatea')}
-              onGiveUp={onDismiss}
-            />
+            <GiveUpLink what={`${row.lineLabel} · ${quantity}`} onGiveUp={onDismiss} />
           </View>
         </View>
       )}

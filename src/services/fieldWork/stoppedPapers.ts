@@ -2,7 +2,6 @@ import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 import { finiteOrNull, firstText } from '@/utils/plainData';
-import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { fieldSubjectTitle, type ShownSubject } from './fieldSubjects';
 import type { QueuedAction } from './outboxWords';
@@ -10,7 +9,6 @@ import { workHoursWords } from './tasks/workHours';
 
 type FieldPaper = QueuedAction & Pick<FieldAction, 'operationId' | 'actionType' | 'subject' | 'payload' | 'occurredAt'>;
 
-export const TOLD_FOR_MS = 14 * 86_400_000;
 const KINDS = {
   issue_report: 'Problemă',
   daily_log_create: 'Înregistrare în jurnal',
@@ -43,11 +41,7 @@ const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: Tas
  * What the worker wrote and the server does not have, newest first. The task or machine may have gone to a colleague
  * meanwhile, or the worker to another site: nothing else on the phone would tell of it.
  */
-export function stoppedFieldPapers(
-  actions: readonly FieldPaper[],
-  events: readonly TaskWorkerEvent[],
-  now: OfficeMoment,
-): FieldPaper[] {
+export function stoppedFieldPapers(actions: readonly FieldPaper[], events: readonly TaskWorkerEvent[]): FieldPaper[] {
   const newer = new Set<string>();
   return [...actions, ...events.map(fromEvent)]
     .sort((one, other) => other.occurredAt - one.occurredAt)
@@ -60,9 +54,8 @@ export function stoppedFieldPapers(
       return isLatest;
     })
     .filter(
-      ({ state, occurredAt, payload }) =>
-        // The server has that report already: only the event that repeats it was refused.
-        state === 'dead_letter' && payload.source !== 'canonical_confirmed' && occurredAt > now - TOLD_FOR_MS,
+      // The server has that report already: only the event that repeats it was refused.
+      ({ state, payload }) => state === 'dead_letter' && payload.source !== 'canonical_confirmed',
     );
 }
 

@@ -82,6 +82,27 @@ test.each([
   expect(await store.getFieldAction(ME, 'a')).toMatchObject({ ...outcome, ...answer });
 });
 
+test('what was refused goes in the same write that stores its correction, or once it is given up, and nothing else does', async () => {
+  const { store } = await openWithLeasedAction();
+  const refuse = async (operationId: string) => {
+    const receipt = fieldReceipt(operationId, { status: 'rejected' });
+    await store.applyFieldActionReceipt({ operationId, owner, receipt, now: NOW });
+  };
+  const listed = async () => (await store.listFieldActions(ME)).map(({ operationId }) => operationId);
+  await store.giveUpRefusedFieldAction(ME, 'a');
+  await refuse('a');
+  await store.giveUpRefusedFieldAction(COLLEAGUE, 'a');
+  const correct = (id: string) => store.enqueueFieldAction(fieldAction(id, { corrects: 'a' }));
+  await expect(correct('x'.repeat(201))).rejects.toThrow('identity exceeds');
+  expect(await listed()).toEqual(['a']);
+  await correct('b');
+  expect(await listed()).toEqual(['b']);
+  await store.claimFieldActions({ scope: ME, owner });
+  await refuse('b');
+  await store.giveUpRefusedFieldAction(ME, 'b');
+  expect(await listed()).toEqual([]);
+});
+
 test.each<[string, Partial<FieldActionReceipt>]>([
   ['operation mismatch', { operationId: 'b' }],
   ['idempotency mismatch', { idempotencyKey: 'b' }],

@@ -87,8 +87,9 @@ export async function enqueueFieldAction(
   demand(isTimestamp(occurredAt), 'field action timestamp is invalid');
   const isGuarded = request.guardPendingTask && request.actionType === 'task_event' && subject.subjectType === 'task';
 
-  const { item, ...outcome } = await transact(source, 'enqueue_field_action', (db) =>
-    enqueueOnce(db, FIELD_ACTIONS, {
+  const { item, ...outcome } = await transact(source, 'enqueue_field_action', async (db) => {
+    if (request.corrects) await deleteRefused(db, scope, request.corrects);
+    return enqueueOnce(db, FIELD_ACTIONS, {
       scope,
       id: operationId,
       alias: { idempotency_key: request.idempotencyKey },
@@ -105,9 +106,27 @@ export async function enqueueFieldAction(
         const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
         demand(active < MOST_ACTIVE, 'field action outbox active limit reached');
       },
-    }),
-  );
+    });
+  });
   return { action: item, ...outcome };
+}
+
+/** A worker's change of a task may lie in either table. */
+async function deleteRefused(db: SqliteConnection, scope: MobileAgentScope, id: string): Promise<void> {
+  const owner = ownerColumns(scope);
+  for (const [table, idColumn] of [
+    [FIELD_ACTIONS.table, FIELD_ACTIONS.idColumn],
+    ['task_worker_events_v1', 'event_id'],
+  ]) {
+    const own = `${allEqual(owner)} AND ${idColumn} = ? AND state = 'dead_letter'`;
+    await db.run(`DELETE FROM ${table} WHERE ${own}`, [...Object.values(owner), id]);
+  }
+}
+
+/** The worker wants it no more. */
+export function giveUpRefusedFieldAction(source: ConnectionSource, scope: MobileAgentScope, id: string): Promise<void> {
+  assertScope(scope);
+  return transact(source, 'give_up_field_action', (db) => deleteRefused(db, scope, id));
 }
 
 /** Each submission tells the whole list. */

@@ -83,6 +83,7 @@ export class MobileAgentV1Store {
   readonly listWorkerReplies = this.bind(replies.listWorkerReplies);
 
   readonly enqueueFieldAction = this.bind(fieldActions.enqueueFieldAction);
+  readonly giveUpRefusedFieldAction = this.bind(fieldActions.giveUpRefusedFieldAction);
   readonly claimFieldActions = this.bind(fieldActions.claimFieldActions);
   readonly applyFieldActionReceipt = this.bind(fieldActions.applyFieldActionReceipt);
   readonly markFieldActionFailed = this.bind(fieldActions.markFieldActionFailed);

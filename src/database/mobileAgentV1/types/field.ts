@@ -55,6 +55,8 @@ export interface FieldActionRequest {
   occurredAt?: OfficeTime;
   maxAttempts?: number;
   guardPendingTask?: boolean;
+  /** What the office has refused, and this one takes the place of. */
+  corrects?: string | null;
 }
 
 export interface FieldActionReceipt {

@@ -1,7 +1,6 @@
 import { useLocalSearchParams } from 'expo-router';
 import type { ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
-import { correctRefused } from '@/components/fieldWork/correctRefused';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { Banner, type DetailMessage } from '@/components/fieldWork/pieces';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
@@ -83,11 +82,7 @@ function Subject(asked: AskedSubject) {
           text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })}
         />
       )}
-      <OutboxStopped
-        actions={detail.stoppedActions}
-        onCorrect={subjectType === 'equipment' ? equipment.correct : correctRefused}
-        onRetry={detail.retryStopped}
-      />
+      <OutboxStopped actions={detail.stoppedActions} onRetry={detail.retryStopped} />
       <SubjectFacts snapshot={snapshot} />
       {isTask && <TaskPanel actions={task} isBusy={isBusy} task={snapshot} />}
       {isTask && isClosedTaskStatus(fieldSubjectStatus(snapshot)) && <UnsentReport detail={detail} task={task} />}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEntered } from '@/hooks/useEntered';
-import { reopenRefused } from '@/services/fieldWork/corrections';
+import { useStateOf } from '@/hooks/useStateOf';
 import { EMPTY_MACHINE_FORMS } from '@/services/fieldWork/machines/forms';
 import { inspectionRevisionOf } from '@/services/fieldWork/machines/inspections';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
@@ -45,8 +45,9 @@ export function useEquipmentActions(detail: SubjectDetail) {
   const [inspection, setInspection] = useEntered('equipment_inspection', machineId, noInspection);
   const [defect, setDefect] = useEntered('equipment_defect', machineId, noDefect);
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
-  // What was begun there is not hidden from whoever comes back to it.
-  const [isToggled, setShowsMore] = useState<boolean | null>(null);
+  // What was begun there is not hidden from whoever comes back to it, nor what comes back to be corrected.
+  const reopened = [inspection.corrects, defect.corrects].join();
+  const [isToggled, setShowsMore] = useStateOf<boolean | null>(reopened, null);
   const showsMore = isToggled ?? (inspection !== noInspection || defect !== noDefect);
 
   return {
@@ -118,12 +119,6 @@ export function useEquipmentActions(detail: SubjectDetail) {
           corrects: defect.corrects,
           onRecorded: () => setDefect(noDefect),
         },
-      ),
-    /** Into the form of this page, also where that is folded up. */
-    correct: (operationId: string) =>
-      reopenRefused(operationId).then(
-        () => setShowsMore(null),
-        () => complain('Nu s-a putut salva pe telefon. Încearcă din nou.'),
       ),
   };
 }

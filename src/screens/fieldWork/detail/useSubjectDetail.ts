@@ -6,7 +6,9 @@ import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useMobileCopy } from '@/i18n';
 import { canCorrect } from '@/services/fieldWork/corrections';
+import { fieldPaperLine } from '@/services/fieldWork/stoppedPapers';
 import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
 import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
@@ -44,6 +46,7 @@ export type SubjectDetail = ReturnType<typeof useSubjectDetail>;
 export function useSubjectDetail(asked: AskedSubject) {
   const { subjectType, subjectId } = asked;
   const { session } = useWorkerSession();
+  const { locale } = useMobileCopy();
   const readSubject = () => getMobileAgentRelease1FieldSubject(subjectType, subjectId);
   const asking = useRef<Promise<unknown>>(null);
   /** A tapped notice may be ahead of what it is about. */
@@ -109,7 +112,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
     stoppedActions: actions
       .filter(({ state }) => state === 'dead_letter')
-      .map((action) => ({ ...action, canCorrect: canCorrect(action) })),
+      .map((action) => ({ ...action, line: fieldPaperLine(action, [], locale), canCorrect: canCorrect(action) })),
     message,
     setMessage,
     complain,

@@ -1,6 +1,5 @@
 import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
-import { correctRefused } from '@/components/fieldWork/correctRefused';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { ActionButton, Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { BusyNotice } from '@/components/hours/CentredNotice';
@@ -45,7 +44,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
       )}
       {screen.error && <Banner icon="cloud-offline-outline" isWarning text={copy(screen.error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
-      <OutboxStopped actions={screen.stopped} onCorrect={correctRefused} onRetry={screen.retryStopped} />
+      <OutboxStopped actions={screen.stopped} onRetry={screen.retryStopped} />
       {screen.leftNotes.map(({ taskId, note }) => (
         <DoorRow
           key={taskId}

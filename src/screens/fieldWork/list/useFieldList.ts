@@ -21,7 +21,6 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
-import { officeTime } from '@/utils/time';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const UNREAD: FieldListState = {
@@ -35,11 +34,7 @@ const UNREAD: FieldListState = {
 };
 
 const readStoppedPapers = async () =>
-  stoppedFieldPapers(
-    await listMobileAgentRelease1FieldActions(),
-    await listMobileAgentRelease1TaskEvents(),
-    officeTime.now(),
-  );
+  stoppedFieldPapers(await listMobileAgentRelease1FieldActions(), await listMobileAgentRelease1TaskEvents());
 
 /** One stay of one worker on the screen. After its end nothing that it began is shown. */
 function beginVisit(show: (change: Partial<FieldListState>) => void) {

@@ -3,7 +3,8 @@ import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bri
 import { isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import { trimmedOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
-import { TOLD_FOR_MS } from '../stoppedPapers';
+
+const TOLD_FOR_MS = 14 * 86_400_000;
 
 export interface LeftNote {
   taskId: string;

@@ -51,7 +51,6 @@ const told = async () =>
   stoppedFieldPapers(
     await bridge.listMobileAgentRelease1FieldActions(),
     await bridge.listMobileAgentRelease1TaskEvents(),
-    clock.now(),
   ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d+ \p{L}+\.?/u, ''));
 
 /** Answers why the backend refused it, or null. */

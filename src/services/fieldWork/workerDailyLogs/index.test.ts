@@ -1,8 +1,7 @@
-import { phone } from '@simulator/testing/phone';
+import '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
 import { officeTime } from '@/utils/time';
 import {
-  isWaitingForDelivery,
   mergeWorkerDailyLogs,
   QueuedDailyLogs,
   type QueuedFieldAction,
@@ -95,7 +94,7 @@ describe('the queue of entries', () => {
     await expect(logs.create({ projectId: 'bloc' })).rejects.toThrow('daily_log_not_recorded');
   });
 
-  test('it is followed while an entry waits and somebody looks', async () => {
+  test('an entry is recorded once under its id, and a read that fails leaves what was shown', async () => {
     registerFieldActionQueue(queue);
     const logs = new QueuedDailyLogs();
     const hide = logs.show();
@@ -106,23 +105,6 @@ describe('the queue of entries', () => {
     expect(queue.recordMobileAgentRelease1FieldAction).toHaveBeenLastCalledWith(
       expect.objectContaining({ operationId, idempotencyKey: operationId, occurredAt: NINE, expectedOwner: ana }),
     );
-    expect(logs.store.getState().actions.every(isWaitingForDelivery)).toBe(true);
-
-    jest.useFakeTimers();
-    const stop = logs.follow(true);
-    const reads = () => queue.listMobileAgentRelease1FieldActions.mock.calls.length;
-    const before = reads();
-    jest.advanceTimersByTime(10_000);
-    expect(reads()).toBe(before + 2);
-    phone.application.setState('background');
-    jest.advanceTimersByTime(10_000);
-    expect(reads()).toBe(before + 2);
-    phone.application.setState('active');
-    expect(reads()).toBe(before + 3);
-    stop();
-    jest.advanceTimersByTime(10_000);
-    expect(reads()).toBe(before + 3);
-    jest.useRealTimers();
 
     queue.listMobileAgentRelease1FieldActions.mockRejectedValueOnce(new Error('locked'));
     await expect(logs.refresh()).rejects.toThrow('locked');

@@ -6,4 +6,4 @@ export {
   type QueuedFieldAction,
   registerFieldActionQueue,
 } from './partners';
-export { isWaitingForDelivery, type NewDailyLog, QueuedDailyLogs } from './queued';
+export { type NewDailyLog, QueuedDailyLogs } from './queued';

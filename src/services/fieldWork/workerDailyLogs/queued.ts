@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { appState } from '#platform/appState';
 import { crypto } from '#platform/crypto';
-import { type OfficeTime, officeTime, timers } from '@/utils/time';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import { DAILY_LOG_ACTION } from './merge';
 import { findFieldActionQueue, type QueuedFieldAction } from './partners';
 
@@ -23,7 +22,6 @@ export interface NewDailyLog {
   };
 }
 
-const POLL_MS = 5000;
 const NONE = { actions: [] as QueuedFieldAction[], isLoading: true, hasReadFailed: false };
 
 /** The journal entries that this phone has recorded, as far as the queue still holds them. */
@@ -40,20 +38,6 @@ export class QueuedDailyLogs {
     void this.reload().then(() => this.change(owner, { isLoading: false }));
     return () => {
       if (this.owner === owner) this.owner = {};
-    };
-  }
-
-  /** Follows the delivery for as long as an entry waits for it. Answers the end. */
-  follow(isWaiting: boolean): () => void {
-    const look = () => {
-      if (appState.current() === 'active') void this.reload();
-    };
-    look();
-    const timer = isWaiting ? timers.setInterval(look, POLL_MS) : null;
-    const stop = appState.subscribe(look);
-    return () => {
-      timers.clearInterval(timer);
-      stop();
     };
   }
 
@@ -90,10 +74,10 @@ export class QueuedDailyLogs {
   };
 
   /** Never rejects. */
-  private async reload(): Promise<void> {
+  readonly reload = async (): Promise<void> => {
     const { owner } = this;
     await this.read(owner).catch(() => this.change(owner, { hasReadFailed: true }));
-  }
+  };
 
   private async read(owner: object): Promise<void> {
     const actions = (await findFieldActionQueue()?.listMobileAgentRelease1FieldActions(DAILY_LOG_ACTION)) ?? [];
@@ -103,8 +87,4 @@ export class QueuedDailyLogs {
   private change(owner: object, state: Partial<typeof NONE>): void {
     if (this.owner === owner) this.store.setState(state);
   }
-}
-
-export function isWaitingForDelivery({ serverReceiptStatus, state }: QueuedFieldAction): boolean {
-  return !serverReceiptStatus && state !== 'dead_letter';
 }

@@ -12,7 +12,7 @@ import {
 import { isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
-import { rememberCorrected, withoutCorrected } from '../corrected';
+import { withoutCorrected } from '../corrected';
 import type { FieldActionInput, TaskEventInput } from '../runtime/hostTypes';
 import { getRelease1Session } from '../session';
 import { ensureMobileAgentRelease1Configured as host } from './host';
@@ -26,22 +26,15 @@ export const recordMobileAgentRelease1TaskEvent = (event: TaskEventInput) => hos
 export const endMobileAgentRelease1TaskEventCall = (eventId: string, outcome: TaskCallOutcome) =>
   host().endTaskEventCall(eventId, outcome);
 
-export async function recordMobileAgentRelease1FieldAction({
-  corrects,
-  ...action
-}: FieldActionInput & {
-  /** What the office has refused, and this one is recorded for: it leaves every list, for the expected owner. */
-  corrects?: string | null;
-}) {
-  const answer = await host().recordFieldAction(action);
-  // At once: with the record, every list is about to be read again.
-  if (corrects && action.expectedOwner && answer.status === 'recorded') {
-    await rememberCorrected(action.expectedOwner, corrects).catch(() => undefined);
-  }
-  return answer;
-}
+export const recordMobileAgentRelease1FieldAction = (action: FieldActionInput) => host().recordFieldAction(action);
 
 export const retryMobileAgentRelease1FieldAction = (operationId: string) => host().retryFieldAction(operationId);
+
+/** Also of a task's event. */
+export async function giveUpMobileAgentRelease1FieldAction(operationId: string): Promise<void> {
+  const session = await getRelease1Session();
+  if (session) await store.giveUpRefusedFieldAction(session, operationId);
+}
 
 /** Out of the newest, oldest first; without what was refused and has been corrected. */
 export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {

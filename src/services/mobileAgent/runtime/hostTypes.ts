@@ -69,7 +69,7 @@ export interface WorkerReplyInput extends ForOwner {
 export interface FieldActionInput
   extends Pick<
       FieldActionRequest,
-      'actionType' | 'subject' | 'payload' | 'evidence' | 'occurredAt' | 'guardPendingTask'
+      'actionType' | 'subject' | 'payload' | 'evidence' | 'occurredAt' | 'guardPendingTask' | 'corrects'
     >,
     ForOwner {
   operationId?: string;
