@@ -1,6 +1,6 @@
 import { ActivityIndicator, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
-import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { INK_SURFACES } from '@/theme/ink';
 import { Button } from '../Button';
 import { layout, type } from '../pageStyles';
@@ -22,18 +22,15 @@ const WHY_NONE: Record<Exclude<AssignedProjectsState['kind'], 'ready'>, string> 
 
 interface MaterialProjectChoicesProps {
   state: AssignedProjectsState;
-  /** The location that the form's draft holds. */
-  requestedId: string | null;
+  selectedId: string | null;
   onSelect(id: string): void;
   onViewProjects(): void;
 }
 
-export function MaterialProjectChoices({ state, requestedId, onSelect, onViewProjects }: MaterialProjectChoicesProps) {
+export function MaterialProjectChoices({ state, selectedId, onSelect, onViewProjects }: MaterialProjectChoicesProps) {
   const { copy } = useMobileCopy();
   const { kind, projects, partial, offline } = state;
-  const selectedId = selectedAssignedWorkerProjectId(projects, requestedId);
   const isReady = kind === 'ready';
-  const isSavedOneGone = isReady && !!requestedId && selectedId === null;
   return (
     <View style={styles.group}>
       {!isReady && (
@@ -54,11 +51,6 @@ export function MaterialProjectChoices({ state, requestedId, onSelect, onViewPro
           )}
         </FontScaleText>
       )}
-      {isSavedOneGone && (
-        <FontScaleText accessibilityRole="alert" style={styles.error}>
-          {copy('Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.')}
-        </FontScaleText>
-      )}
       {isReady && (
         <View style={styles.chips}>
           {projects.map(({ id, name }) => (
@@ -72,7 +64,7 @@ export function MaterialProjectChoices({ state, requestedId, onSelect, onViewPro
           ))}
         </View>
       )}
-      {kind !== 'loading' && (!isReady || partial || isSavedOneGone) && (
+      {kind !== 'loading' && (!isReady || partial) && (
         <Button variant="outline" label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
       )}
     </View>

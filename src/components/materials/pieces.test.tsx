@@ -1,11 +1,9 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { useState } from 'react';
-import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import type { CatalogSearchResult, MaterialPick } from '@/services/materials/catalog';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { showSignedIn } from '../testing';
 import { MaterialCatalogPicker } from './MaterialCatalogPicker';
-import { MaterialProjectChoices } from './MaterialProjectChoices';
 import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
 
 const CEMENT = { materialId: 'm1', name: 'Ciment', unit: 'sac' };
@@ -47,25 +45,6 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
   act(() => signInAs(CARMEN));
   expect(screen.queryByLabelText('Alege Ciment')).toBeNull();
   await act(async () => undefined);
-});
-
-test('a saved location that is no longer offered selects nothing, and says so', () => {
-  const state: AssignedProjectsState = {
-    kind: 'ready',
-    projects: [{ id: 'a', name: 'Bloc' }],
-    partial: false,
-    offline: false,
-  };
-  const choices = (requestedId: string | null) => (
-    <MaterialProjectChoices state={state} requestedId={requestedId} onSelect={jest.fn()} onViewProjects={jest.fn()} />
-  );
-  render(choices(null));
-  expect(screen.getByLabelText('Loc de muncă Bloc')).toBeSelected();
-  expect(screen.queryByText('Vezi locațiile mele')).toBeNull();
-  screen.rerender(choices('gone'));
-  expect(screen.getByLabelText('Loc de muncă Bloc')).not.toBeSelected();
-  expect(screen.getByRole('alert')).toHaveTextContent(/Locația salvată nu mai este disponibilă/);
-  expect(screen.getByText('Vezi locațiile mele')).toBeOnTheScreen();
 });
 
 test('the queued work is read again also after a retry that failed', async () => {

@@ -6,7 +6,7 @@ import type { DraftState } from '@/services/foundation/drafts/openDraft';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
 import { type MaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
-import { type MaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
+import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 
 export type OpenMaterialDraft<Draft extends MaterialDraft> = DraftState<Draft> & {
   editor: MaterialDraftEditor<Draft>;
@@ -25,4 +25,4 @@ function useMaterialDraft<Draft extends MaterialDraft>(service: MaterialDraftSer
 
 export const useMaterialRequestDraft = () => useMaterialDraft<MaterialRequestDraft>(materialRequestDraftService);
 
-export const useMaterialUseDraft = () => useMaterialDraft<MaterialUseDraft>(materialUseDraftService);
+export const useMaterialUseDraft = () => useMaterialDraft<MaterialDraft>(materialUseDraftService);

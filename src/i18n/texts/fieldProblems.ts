@@ -1,4 +1,10 @@
 export const fieldProblemTexts = {
+  'Șantierul de atunci': 'The site back then',
+  'Pentru {{day}}': 'For {{day}}',
+  'În locul celei refuzate, pentru {{day}}': 'In place of the refused one, for {{day}}',
+  'E de azi': 'It is today’s',
+  'E alta, de azi': 'It is another one, of today',
+
   'Titlu scurt': 'Short title',
   'Ex: Lipsă protecție la gol': 'E.g. No guard at an opening',
   'Ce s-a întâmplat?': 'What happened?',
@@ -13,8 +19,6 @@ export const fieldProblemTexts = {
   'Se verifică lucrarea păstrată în raport…': 'Checking the task kept in the report…',
   'Lucrarea păstrată nu este confirmată. Alege o lucrare din listă sau „Nu”; textul raportului rămâne păstrat.':
     'The kept task is not confirmed. Choose a task from the list, or “No”; the text of the report is kept.',
-  'Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.':
-    'The chosen location is no longer available. Choose one from the list before sending.',
   'Raportul se trimite automat când există internet. Nu trebuie introdus din nou.':
     'The report is sent automatically when there is internet. You do not need to enter it again.',
   'Înapoi la Munca mea': 'Back to My work',

@@ -34,8 +34,6 @@ export const materialTexts = {
     'Locations from the last check. The server checks the assignment again when the internet is back.',
   'Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.':
     'The list of locations is partial. If yours is missing, ask your supervisor to check the assignment.',
-  'Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.':
-    'The saved location is no longer available. Choose an assigned location before sending.',
 
   'Cererea {{number}}': 'Request {{number}}',
   'Se pregătește': 'Being prepared',
@@ -76,8 +74,7 @@ export const materialTexts = {
   'Am notat': 'Noted',
   'E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează.':
     'It is saved on the phone and sends itself when you are online. If the register shows less, the storekeeper sees the declaration and records it.',
-  'Spune ce ai folosit azi, ca să iasă din stocul șantierului.':
-    'Say what you used today, so that it leaves the site’s stock.',
+  'Spune ce ai folosit, ca să iasă din stocul șantierului.': 'Say what you used, so that it leaves the site’s stock.',
   'Pe ce șantier?': 'On which site?',
   'Cât?': 'How much?',
   'Virgulă sau punct pentru zecimale, fără separatori de mii.': 'Comma or point for decimals, no thousands separators.',

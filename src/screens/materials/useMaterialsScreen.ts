@@ -7,18 +7,20 @@ import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { feedback } from '@/services/feedback';
+import { meantByRefused } from '@/services/fieldWork/meantByRefused';
+import type { Place } from '@/services/foundation/drafts/meant';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { trimmedOrNull } from '@/utils/plainData';
-import { isUntouched, type MaterialPreset, refusedRequest, refusedUse } from './forms/formRules';
+import { refusedRequest, refusedUse } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
 
 interface Opening {
   sheet: 'request' | 'use';
-  preset: MaterialPreset | null;
+  preset: Place | null;
 }
 
 /** Lives for one sign-in. */
@@ -78,7 +80,7 @@ export function useMaterialsScreen() {
     router.setParams({ open: undefined });
   }, [open, projectId, taskId]);
 
-  function openSheet(sheet: Opening['sheet'], preset: MaterialPreset | null): void {
+  function openSheet(sheet: Opening['sheet'], preset: Place | null): void {
     feedback('navigate');
     setOpening({ sheet, preset });
   }
@@ -103,8 +105,9 @@ export function useMaterialsScreen() {
     /** A form that was begun goes first, and is not written over. */
     correct(refused: FieldAction): void {
       const isUse = refused.actionType === 'material_consumption';
-      const { value, editor } = isUse ? usageForm.draft : requestForm.draft;
-      if (value && isUntouched(value)) editor.update(isUse ? refusedUse(refused) : refusedRequest(refused));
+      const { editor } = isUse ? usageForm.draft : requestForm.draft;
+      const written = isUse ? refusedUse(refused) : refusedRequest(refused);
+      if (!editor.isBegun) editor.update({ ...written, meant: meantByRefused(refused) });
       openSheet(isUse ? 'use' : 'request', null);
     },
     closeSheet: () => setOpening(null),

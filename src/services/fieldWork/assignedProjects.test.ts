@@ -1,10 +1,6 @@
 import { networkLoss } from '@/services/foundation/callFailure';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import {
-  type AssignedProjectsInput,
-  resolveAssignedWorkerProjects,
-  selectedAssignedWorkerProjectId,
-} from './assignedProjects';
+import { type AssignedProjectsInput, resolveAssignedWorkerProjects, withSiteOfEntry } from './assignedProjects';
 
 const owner = { companyId: 'firm', workerId: 'ion' };
 const session = { ...owner, sessionId: 's', expiresAt: 1 };
@@ -45,7 +41,7 @@ test.each<[Changes, string]>([
   expect(offer([site('a')], changes)).toMatchObject({ kind, projects: [], partial: false });
 });
 
-test('only open sites of the company are offered, the shift’s first, and namesakes with their addresses', () => {
+test('only open sites of the company are offered, the shift’s first, namesakes with their addresses, and the entry’s own', () => {
   const rows = [
     site('a', { name: 'Bloc', address: ' Str. Morii ' }),
     site('b', { name: ' bloc', status: 'planificat' }),
@@ -54,10 +50,16 @@ test('only open sites of the company are offered, the shift’s first, and names
     site('deleted', { deletedAt: 5 }),
     site('foreign', { companyId: 'other' }),
   ];
-  const { kind, projects } = offer(rows, { currentProjectId: 'c', error: new Error('A later run failed') });
+  const offered = offer(rows, { currentProjectId: 'c', error: new Error('A later run failed') });
+  const { kind, projects } = offered;
   expect(kind).toBe('ready');
   expect(projects.map(({ name }) => name)).toEqual(['c', 'Bloc · Str. Morii', ' bloc']);
-  expect([null, 'b', 'finished'].map((id) => selectedAssignedWorkerProjectId(projects, id))).toEqual(['c', 'b', null]);
+  const idsWith = (siteId: string | null) => withSiteOfEntry(offered, siteId).projects.map(({ id }) => id);
+  expect([null, 'b', 'finished'].map(idsWith)).toEqual([
+    ['c', 'a', 'b'],
+    ['c', 'a', 'b'],
+    ['c', 'a', 'b', 'finished'],
+  ]);
 });
 
 test.each<[string, Changes]>([

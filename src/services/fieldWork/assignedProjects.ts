@@ -1,3 +1,4 @@
+import { copy } from '@/i18n/copy';
 import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import {
   type BootstrapProject,
@@ -93,11 +94,9 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
   return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };
 }
 
-/** The first one until the worker chooses. A saved choice that is no longer offered selects nothing. */
-export function selectedAssignedWorkerProjectId(
-  projects: readonly AssignedProject[],
-  requestedId: string | null | undefined,
-): string | null {
-  const wanted = requestedId ?? projects[0]?.id;
-  return projects.find(({ id }) => id === wanted)?.id ?? null;
+/** With the site that an entry is about: its worker was there, also when he has been moved since. */
+export function withSiteOfEntry(sites: AssignedProjectsState, siteId: string | null): AssignedProjectsState {
+  const { projects } = sites;
+  if (!siteId || projects.some(({ id }) => id === siteId)) return sites;
+  return { ...sites, projects: [...projects, { id: siteId, name: copy('Șantierul de atunci') }] };
 }

@@ -56,11 +56,6 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
       {!isLoading && (!site || sites.partial) && (
         <TextLink label={copy('Vezi locațiile mele')} onPress={() => openScreen('/(tabs)/projects')} />
       )}
-      {sites.projects.length > 0 && !site && (
-        <CopyText style={type.warning}>
-          Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.
-        </CopyText>
-      )}
       <WorkerSheet
         dark
         onClose={() => form.setOverlay(null)}

@@ -6,7 +6,7 @@ import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import { withSiteOfEntry } from '@/services/fieldWork/assignedProjects';
 import {
   draftHasContent,
   type FieldIssueFields,
@@ -34,8 +34,9 @@ export function useProblemForm(entry: ReportEntry) {
   const { session } = useWorkerSession();
   const draft = useFieldIssueDraft(session.companyId, session.workerId, entry.entryProjectId, entry.entryCategory);
   const { value } = draft;
-  const sites = useAssignedProjects();
-  const siteId = selectedAssignedWorkerProjectId(sites.projects, value?.projectId ?? entry.entryProjectId);
+  const assigned = useAssignedProjects();
+  const siteId = value?.projectId ?? entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
+  const sites = withSiteOfEntry(assigned, siteId);
   const taskChoices = useSiteTaskChoices(siteId);
   const isTaskConfirmed = !value?.relatedTaskId || taskChoices.tasks.some(({ id }) => id === value.relatedTaskId);
 

@@ -70,18 +70,16 @@ export function viewLocations(leave: () => void): void {
 
 interface SiteChipsProps extends FormProps {
   label: string;
-  /** Of the draft. */
-  projectId: string | null;
   onLeave(): void;
 }
 
-export function SiteChips({ form, label, projectId, onLeave }: SiteChipsProps) {
+export function SiteChips({ form, label, onLeave }: SiteChipsProps) {
   return (
     <View style={styles.group}>
       <FieldLabel text={label} />
       <MaterialProjectChoices
         state={form.sites}
-        requestedId={projectId}
+        selectedId={form.siteId}
         onSelect={form.chooseSite}
         onViewProjects={() => viewLocations(onLeave)}
       />
@@ -89,9 +87,9 @@ export function SiteChips({ form, label, projectId, onLeave }: SiteChipsProps) {
   );
 }
 
-export function TaskChips({ form, taskId }: FormProps & { taskId: string | null }) {
+export function TaskChips({ form }: FormProps) {
   const { copy } = useMobileCopy();
-  const { tasks, chooseTask } = form;
+  const { taskId, tasks, chooseTask } = form;
   if (tasks.length === 0 && !taskId) return null;
   const isListed = !taskId || tasks.some(({ id }) => id === taskId);
   return (

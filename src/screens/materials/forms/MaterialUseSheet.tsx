@@ -1,5 +1,5 @@
 import { useWindowDimensions, View } from 'react-native';
-import { Button } from '@/components/Button';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -8,9 +8,10 @@ import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
-import type { MaterialUseDraft } from '@/services/materials/drafts/usageDraft';
+import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
-import { FormSheet, SendPart, SiteChips, TaskChips, viewLocations } from './FormParts';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { FormSheet, SendPart, SiteChips, TaskChips } from './FormParts';
 import type { UsageForm } from './useUsageForm';
 
 const NARROW = 240;
@@ -34,7 +35,7 @@ export function MaterialUseSheet({ form, visible, onClose }: MaterialUseSheetPro
       savedTitle="Am notat"
       savedText="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
     >
-      {value?.submission && <Prepared value={value} form={form} onLeave={onClose} />}
+      {value?.submission && <Prepared value={value} form={form} />}
       {value && !value.submission && <UseFields value={value} form={form} onLeave={onClose} />}
       <SendPart
         form={form}
@@ -48,30 +49,22 @@ export function MaterialUseSheet({ form, visible, onClose }: MaterialUseSheetPro
 }
 
 interface FieldsProps {
-  value: MaterialUseDraft;
+  value: MaterialDraft;
   form: UsageForm;
   onLeave(): void;
 }
 
-function Prepared({ value, form, onLeave }: FieldsProps) {
+function Prepared({ value, form }: Omit<FieldsProps, 'onLeave'>) {
   const { copy } = useMobileCopy();
-  const { materialName, quantity, unit, projectId, submission } = value;
-  const site = form.sites.projects.find(({ id }) => id === projectId);
-  const date = submission!.occurredOnDayKey.split('-').reverse().join('.');
+  const { materialName, quantity, unit, meant } = value;
+  const site = form.sites.projects.find(({ id }) => id === form.siteId);
+  const date = toRomaniaDateKey(meant?.at).split('-').reverse().join('.');
   return (
     <View style={styles.group}>
       <CopyText style={type.warning}>Înregistrarea pregătită se reîncearcă folosind aceleași date.</CopyText>
       <FontScaleText style={type.strong}>{`${materialName} · ${quantity} ${unit}`}</FontScaleText>
       {site && <FontScaleText style={type.muted}>{site.name}</FontScaleText>}
       <FontScaleText style={type.body}>{copy('Ziua înregistrării: {{date}}', { date })}</FontScaleText>
-      {!form.siteId && (
-        <>
-          <CopyText accessibilityLiveRegion="polite" style={type.warning}>
-            Repartizarea pentru materiale nu este confirmată. Cere responsabilului să verifice accesul la locație.
-          </CopyText>
-          <Button variant="outline" label={copy('Vezi locațiile mele')} onPress={() => viewLocations(onLeave)} />
-        </>
-      )}
     </View>
   );
 }
@@ -83,9 +76,10 @@ function UseFields({ value, form, onLeave }: FieldsProps) {
   const isNarrow = (width - 40) / fontScale < NARROW;
   return (
     <>
-      <CopyText style={type.muted}>Spune ce ai folosit azi, ca să iasă din stocul șantierului.</CopyText>
-      <SiteChips form={form} label={copy('Pe ce șantier?')} projectId={value.projectId} onLeave={onLeave} />
-      <TaskChips form={form} taskId={value.taskId} />
+      <CopyText style={type.muted}>Spune ce ai folosit, ca să iasă din stocul șantierului.</CopyText>
+      <EntryDay meant={value.meant} onToday={form.makeTodays} />
+      <SiteChips form={form} label={copy('Pe ce șantier?')} onLeave={onLeave} />
+      <TaskChips form={form} />
       <View style={styles.group}>
         <FieldLabel text={copy('Ce material?')} />
         <MaterialCatalogPicker requireCatalog value={{ name: materialName, materialId, unit }} onChange={form.pick} />

@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { AccordionItem } from '@/components/Accordion';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { Choices, FieldLabel } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -59,8 +60,8 @@ interface FieldsProps {
 /** A request that was being saved when something failed: it can only go on as it is. */
 function Prepared({ value, form }: FieldsProps) {
   const { copy } = useMobileCopy();
-  const { materialName, quantity, unit, urgency, notes, projectId } = value;
-  const site = form.sites.projects.find(({ id }) => id === projectId);
+  const { materialName, quantity, unit, urgency, notes } = value;
+  const site = form.sites.projects.find(({ id }) => id === form.siteId);
   return (
     <View style={styles.group}>
       <CopyText style={type.warning}>Înregistrarea pregătită se reîncearcă folosind aceleași date.</CopyText>
@@ -79,8 +80,9 @@ function RequestFields({ value, form, onLeave }: FieldsProps & { onLeave(): void
   return (
     <>
       <CopyText style={type.muted}>Cererea ajunge direct la responsabilul tău.</CopyText>
-      <SiteChips form={form} label={copy('Pentru ce loc de muncă?')} projectId={value.projectId} onLeave={onLeave} />
-      <TaskChips form={form} taskId={value.taskId} />
+      <EntryDay meant={value.meant} onToday={form.makeTodays} />
+      <SiteChips form={form} label={copy('Pentru ce loc de muncă?')} onLeave={onLeave} />
+      <TaskChips form={form} />
       <View style={styles.group}>
         <FieldLabel text={copy('Ce + cât')} />
         <MaterialCatalogPicker value={{ name: materialName, materialId, unit }} onChange={form.pick} />

@@ -1,13 +1,15 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
+import { meantByRefused } from '@/services/fieldWork/meantByRefused';
+import { NOWHERE, type Place } from '@/services/foundation/drafts/meant';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
-import { type MaterialPreset, refusedRequest, refusedUse } from './formRules';
+import { refusedRequest, refusedUse } from './formRules';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
 
@@ -32,10 +34,12 @@ jest.mock('@/services/mobileAgent/bridge', () => ({
 const record = jest.mocked(agent.recordMobileAgentRelease1FieldAction);
 
 interface Opening {
-  preset: MaterialPreset | null;
+  preset: Place | null;
   isOpen?: boolean;
   offered?: AssignedProjectsState;
 }
+
+const meant = { at: officeTime.told(1_750_000_000_000), ...NOWHERE };
 
 /** A new drawing, and what it has read. */
 const settled = () => act(async () => undefined);
@@ -61,8 +65,8 @@ test('what a form says of site and task is that of its opening, and a save does 
     initialProps: { preset: { projectId: 'casa', taskId: 'gard' } },
   });
   const place = () => {
-    const { projectId, taskId } = result.current.draft.value!;
-    return [projectId, taskId];
+    const { siteId, taskId } = result.current;
+    return [siteId, taskId];
   };
   await waitFor(() => expect(place()).toEqual(['casa', 'gard']));
   expect(result.current.tasks.map(({ id }) => id)).toEqual(['gard', 'acoperiș']);
@@ -78,7 +82,10 @@ test('what a form says of site and task is that of its opening, and a save does 
   await act(async () => result.current.send());
   expect(record).toHaveBeenCalledWith(expect.objectContaining({ payload: expect.objectContaining({ taskId: 'zid' }) }));
   await settled();
-  expect([result.current.isSaved, place()]).toEqual([true, [null, null]]);
+  expect(result.current.isSaved).toBe(true);
+  rerender({ preset: null, isOpen: false });
+  rerender({ preset: null });
+  expect(place()).toEqual(['bloc', null]);
 });
 
 test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
@@ -96,12 +103,12 @@ test('a request keeps the site whose task was chosen, and a half-written one its
   rerender({ preset: { projectId: 'casa', taskId: 'gard' } });
   await settled();
   expect(result.current.draft.value).toMatchObject({
-    ...{ projectId: 'bloc', taskId: 'zid' },
+    meant: { projectId: 'bloc', taskId: 'zid' },
     ...{ materialName: 'Ciment', materialId: null, unit: 'kg' },
   });
   act(() => result.current.chooseSite('casa'));
   await settled();
-  expect(result.current.draft.value?.taskId).toBeNull();
+  expect(result.current.draft.value?.meant).toMatchObject({ projectId: 'casa', taskId: null });
 });
 
 test('whatever is written first in a request is for the site that the worker saw', async () => {
@@ -146,7 +153,8 @@ test.each([
   'a refused %s opens with its content, and what is sent says that it takes its place',
   async (actionType, useForm, contentOf, amount, sent) => {
     const refused = {
-      ...{ ...BOGDAN, operationId: 'field:refused', actionType, subject: { subjectType: 'site', subjectId: 'bloc' } },
+      ...{ ...BOGDAN, operationId: 'field:refused', actionType, occurredAt: 1_750_000_000_000 },
+      subject: { subjectType: 'site', subjectId: 'șantierul de atunci', projectId: 'șantierul de atunci' },
       payload: { materialId: 'ciment', materialName: 'Ciment', ...amount },
     } as unknown as FieldAction;
     const { result, rerender } = renderHook((isOpen: boolean) => useForm(propsOf({ preset: null, isOpen })), {
@@ -154,25 +162,30 @@ test.each([
     });
     await waitFor(() => expect(result.current.draft.value).not.toBeNull());
     const write = (changes: object) => act(() => result.current.draft.editor.update(changes));
-    write(contentOf(refused));
+    const meant = meantByRefused(refused);
+    write({ ...contentOf(refused), meant });
+    // Another figure is written where the refused one was.
+    const { quantity } = result.current.draft.value!;
+    for (const text of ['', quantity]) write({ quantity: text });
     record.mockClear();
     await act(() => result.current.send());
-    expect(record.mock.calls).toMatchObject([[{ corrects: 'field:refused', payload: sent }]]);
+    const { subject, occurredAt } = refused;
+    expect(record.mock.calls).toMatchObject([[{ corrects: 'field:refused', payload: sent, subject, occurredAt }]]);
 
     // A correction that was given up is none of what is asked for next.
-    write(contentOf(refused));
+    write({ ...contentOf(refused), meant });
     write({ materialName: '', quantity: '', materialId: null });
     rerender(false);
     rerender(true);
     write({ materialName: 'Var', quantity: '1', materialId: 'var' });
     await act(() => result.current.send());
-    expect(record.mock.lastCall![0].corrects).toBeNull();
+    expect(record.mock.lastCall![0]).toMatchObject({ corrects: undefined, subject: { subjectId: 'bloc' } });
   },
 );
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
-  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };
-  const frozen = materialRequestDraftService.frozen(asked, 'bloc', officeTime.told(1_750_000_000_000));
+  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2', meant };
+  const frozen = materialRequestDraftService.frozen(asked, 'bloc');
   await materialRequestDraftService.save(BOGDAN, frozen);
   record.mockClear();
   record.mockResolvedValueOnce({ status: 'disabled' } as never);
@@ -185,7 +198,8 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
   // He comes from a task meanwhile, and finds the form that he wants.
   const preset = { projectId: 'casa', taskId: 'gard' };
   const { result } = renderHook(() => useRequestForm(propsOf({ preset })));
-  await waitFor(() => expect(result.current.draft.value).toEqual({ ...emptyMaterialRequestDraft(), ...preset }));
+  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialRequestDraft()));
+  expect(result.current).toMatchObject({ siteId: 'casa', taskId: 'gard' });
   expect(result.current.isSaved).toBe(false);
   expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
     Array(2).fill(frozen.submission!.operationId),
@@ -193,11 +207,8 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
 });
 
 test('a declaration that was being saved leaves the form also when its site is closed since', async () => {
-  const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2' };
-  await materialUseDraftService.save(
-    BOGDAN,
-    materialUseDraftService.frozen(used, 'hala', officeTime.told(1_750_000_000_000)),
-  );
+  const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2', meant };
+  await materialUseDraftService.save(BOGDAN, materialUseDraftService.frozen(used, 'hala'));
   record.mockClear();
   const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));

@@ -1,9 +1,10 @@
 import { useMaterialUseDraft } from '@/hooks/materials/useMaterialDraft';
 import type { MaterialPick } from '@/services/materials/catalog';
-import { type MaterialUseDraft, saysWhatWasUsed } from '@/services/materials/drafts/usageDraft';
+import type { MaterialDraft } from '@/services/materials/drafts/draftService';
+import { saysWhatWasUsed } from '@/services/materials/drafts/usageDraft';
 import { type MaterialFormProps, useMaterialForm } from './useMaterialForm';
 
-const isReady = (draft: MaterialUseDraft, siteId: string | null) =>
+const isReady = (draft: MaterialDraft, siteId: string | null) =>
   !!draft.submission || (siteId !== null && saysWhatWasUsed(draft));
 
 export type UsageForm = ReturnType<typeof useUsageForm>;

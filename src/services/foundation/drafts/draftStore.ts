@@ -1,5 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
+import { type Meant, meantWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
 
@@ -18,6 +19,8 @@ export interface DraftKind<Scope, Draft> {
   checked(value: unknown, scope: Scope): Draft;
   /** Names exactly what was sent: a draft with another id has been written since. */
   idOf(draft: Draft): string | undefined;
+  /** Whether it says anything: what can only be chosen may be left from a glance. Only what is sent as of now has none. */
+  hasContent?(draft: Draft, scope: Scope): boolean;
 }
 
 export type DraftStore<Scope, Draft> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
@@ -35,8 +38,14 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
 
   async function read(scope: Scope): Promise<Draft> {
     const text = await keyValue.getItem(kind.keyOf(scope));
-    return text === null ? kind.empty(scope) : kind.checked(JSON.parse(bounded(text)), scope);
+    if (text === null) return kind.empty(scope);
+    const stored: unknown = JSON.parse(bounded(text));
+    return left(scope, kind.checked(kind.hasContent ? withMeant(stored) : stored, scope));
   }
+
+  /** As its worker finds it again: what he has emptied is about nothing. */
+  const left = (scope: Scope, draft: Draft): Draft =>
+    kind.hasContent?.(draft, scope) === false ? { ...draft, meant: undefined } : draft;
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
@@ -52,6 +61,12 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
   return {
     ...kind,
     change,
+    left,
+
+    /** After each edit. `here` is what the worker sees as its site and task. */
+    edited(scope: Scope, draft: Draft & { meant?: Meant }, here?: Place): Draft {
+      return kind.hasContent ? { ...draft, meant: meantWith(kind.hasContent(draft, scope), draft.meant, here) } : draft;
+    },
 
     async load(scope: Scope): Promise<Draft> {
       return inTurn(kind.keyOf(scope), () => read(scope));

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { DraftStore } from './draftStore';
+import type { Place } from './meant';
 
 export interface DraftState<Draft> {
   /** Null while it loads, and when it cannot be read. */
@@ -33,6 +34,12 @@ export abstract class OpenDraft<Scope, Draft extends object> {
     return this.store.getState().value;
   }
 
+  /** What cannot be read yet may be. */
+  get isBegun(): boolean {
+    const { value, scope, drafts } = this;
+    return !value || !scope || drafts.hasContent?.(value, scope) !== false;
+  }
+
   get isUnsaved(): boolean {
     return this.value !== null && this.store.getState().status !== 'saved';
   }
@@ -56,6 +63,12 @@ export abstract class OpenDraft<Scope, Draft extends object> {
   /** Writes that are under way still end, and show nothing. */
   readonly close = (): void => {
     this.loads += 1;
+  };
+
+  /** The form was closed, and its screen goes on. */
+  readonly leave = (): void => {
+    const held = this.editable;
+    if (held && this.scope) this.store.setState({ value: this.drafts.left(this.scope, held) });
   };
 
   /** Ends when the phone holds the latest edit. */
@@ -121,8 +134,8 @@ export abstract class OpenDraft<Scope, Draft extends object> {
   }
 
   /** A failure shows in the state only. */
-  protected edit(draft: Draft): void {
-    this.write(draft).catch(() => undefined);
+  protected edit(draft: Draft, here?: Place): void {
+    this.write(this.drafts.edited(this.ownScope(), draft, here)).catch(() => undefined);
   }
 
   protected async write(draft: Draft): Promise<void> {

@@ -1,7 +1,7 @@
+import type { Place } from '@/services/foundation/drafts/meant';
 import { changes, OpenDraft } from '@/services/foundation/drafts/openDraft';
 import { recordMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { type CompleteSessionOwner, isCompleteOwner, type SessionOwner } from '@/store/authStore';
-import { officeTime } from '@/utils/time';
 import type { MaterialDraft, MaterialDraftService } from './draftService';
 
 export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<CompleteSessionOwner, Draft> {
@@ -12,13 +12,14 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<
     super(service, isCompleteOwner(owner) ? owner : null);
   }
 
-  readonly update = (patch: Partial<Omit<Draft, 'submission'>>): void => {
+  readonly update = (patch: Partial<Omit<Draft, 'submission'>>, here?: Place): void => {
     const held = this.editable;
-    if (held && !held.submission && changes<Draft>(held, patch as Partial<Draft>)) this.edit({ ...held, ...patch });
+    if (held && !held.submission && changes<Draft>(held, patch as Partial<Draft>))
+      this.edit({ ...held, ...patch }, here);
   };
 
   readonly prepare = async (projectId: string): Promise<Draft> => {
-    const frozen = this.service.frozen(this.loaded(), projectId, officeTime.now());
+    const frozen = this.service.frozen(this.loaded(), projectId);
     await this.write(frozen);
     return frozen;
   };

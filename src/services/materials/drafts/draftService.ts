@@ -1,13 +1,13 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
-import type { OfficePayload, OfficeTime } from '@/utils/time';
+import type { OfficePayload } from '@/utils/time';
 
 /** Fixed when the worker sends, so that every later try records the very same action. */
-export interface DraftSubmission {
+interface DraftSubmission {
   operationId: string;
-  occurredAt: OfficeTime;
 }
 
 /** What both material forms ask for. Quantities stay as they were typed. */
@@ -16,10 +16,7 @@ export interface MaterialDraft {
   quantity: string;
   unit: string;
   materialId: string | null;
-  projectId: string | null;
-  taskId: string | null;
-  /** What the office has refused, and this one is sent for. */
-  correctsId: string | null;
+  meant?: Meant;
   /** Present on a frozen draft, whose content no longer changes. */
   submission: DraftSubmission | null;
 }
@@ -28,7 +25,7 @@ export interface MaterialDraft {
 type FieldReader<Value> = (stored: unknown) => Value | undefined;
 
 export type DraftFields<Draft extends MaterialDraft> = {
-  [Name in Exclude<keyof Draft, 'submission'>]-?: FieldReader<Draft[Name]>;
+  [Name in Exclude<keyof Draft, 'submission' | 'meant'>]-?: FieldReader<Draft[Name]>;
 };
 
 export interface DraftKind<Draft extends MaterialDraft> {
@@ -41,10 +38,8 @@ export interface DraftKind<Draft extends MaterialDraft> {
   fields: DraftFields<Draft>;
   /** Whether it says enough to be sent. */
   isComplete(draft: Draft): boolean;
-  /** What a submission carries beyond its id and time, worked out from that time. */
-  detailsOf?(occurredAt: OfficeTime): OfficePayload;
   /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
-  payloadOf(draft: Draft): OfficePayload;
+  payloadOf(draft: Draft, meant: Meant): OfficePayload;
 }
 
 const LONGEST_OWNER_ID = 768;
@@ -82,19 +77,17 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
 
   function isSubmission(submission: unknown, draft: Draft): boolean {
     if (!isRecord(submission)) return false;
-    const { operationId, occurredAt } = submission;
+    const { operationId } = submission;
     const hasIdentity = isText(operationId) && operationId.length <= 200 && /^field:[A-Za-z0-9:-]+$/.test(operationId);
-    if (!hasIdentity || !Number.isSafeInteger(occurredAt) || (occurredAt as number) <= 0) return false;
-    const details = Object.entries(kind.detailsOf?.(occurredAt as OfficeTime) ?? {});
-    return details.every(([name, value]) => submission[name] === value) && kind.isComplete(draft);
+    return hasIdentity && !!draft.meant?.projectId?.trim() && kind.isComplete(draft);
   }
 
   function checked(value: unknown): Draft {
     if (!isRecord(value)) throw unreadable();
     const fields = Object.entries<FieldReader<unknown>>(kind.fields).map(([name, read]) => [name, read(value[name])]);
     if (fields.some(([, read]) => read === undefined)) throw unreadable();
-    const submission = value.submission ?? null;
-    const draft = { ...Object.fromEntries(fields), submission } as Draft;
+    const { submission = null, meant } = value;
+    const draft = { ...Object.fromEntries(fields), submission, meant } as Draft;
     if (submission !== null && !isSubmission(submission, draft)) throw unreadable();
     return draft;
   }
@@ -107,6 +100,8 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     empty,
     checked,
     idOf: ({ submission }) => submission?.operationId,
+    hasContent: ({ submission, materialName, quantity, notes = '' }: Draft & { notes?: string }) =>
+      !!submission || [materialName, quantity, notes].some((text) => text.trim() !== ''),
   });
 
   return {
@@ -115,14 +110,10 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     receiptMismatch: kind.receiptMismatch,
 
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
-    frozen(draft: Draft, projectId: string, occurredAt: OfficeTime): Draft {
+    frozen(draft: Draft, projectId: string): Draft {
       if (draft.submission) return draft;
-      const operationId = createMobileFieldOperationId(occurredAt);
-      return checked({
-        ...draft,
-        projectId,
-        submission: { operationId, occurredAt, ...kind.detailsOf?.(occurredAt) },
-      });
+      const meant = draft.meant && { ...draft.meant, projectId };
+      return checked({ ...draft, meant, submission: { operationId: createMobileFieldOperationId() } });
     },
 
     async save(owner: CompleteSessionOwner, draft: Draft): Promise<void> {
@@ -139,17 +130,18 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
       const { companyId, workerId } = owner;
       keyOf(owner);
       const sound = checked(draft);
-      const { submission, projectId, correctsId } = sound;
-      if (!submission || !projectId) throw new Error(`${kind.code}_not_prepared`);
+      const { submission, meant } = sound;
+      if (!submission || !meant?.projectId) throw new Error(`${kind.code}_not_prepared`);
+      const { projectId, at: occurredAt, corrects } = meant;
       return {
         expectedOwner: { companyId, workerId },
-        corrects: correctsId,
+        corrects,
         operationId: submission.operationId,
         idempotencyKey: submission.operationId,
-        occurredAt: submission.occurredAt,
+        occurredAt,
         actionType: kind.actionType,
         subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
-        payload: kind.payloadOf(sound),
+        payload: kind.payloadOf(sound, meant),
       };
     },
   };

@@ -11,9 +11,15 @@ const USES = '@material_use_draft_v1:c1:ion';
 /** 23:30 in Romania, on 9 March. */
 const LATE = officeTime.told(Date.UTC(2025, 2, 9, 21, 30));
 const submission = { operationId: 'field:1', occurredAt: LATE };
-const cement = { materialName: ' Ciment ', quantity: '2,5', unit: 'sac', projectId: 'p' };
+const cement = { materialName: ' Ciment ', quantity: '2,5', unit: 'sac' };
+const byEarlierVersion = { ...cement, projectId: 'p', taskId: 'zid', correctsId: 'field:refused' };
+const meant = { at: LATE, projectId: 'p', taskId: null };
 
-const readStored = async (service: { load(owner: typeof ION): Promise<unknown> }, key: string, value: unknown) => {
+const readStored = async <Draft>(
+  service: { load(owner: typeof ION): Promise<Draft> },
+  key: string,
+  value: unknown,
+): Promise<Draft> => {
   await keyValue.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
   return service.load(ION);
 };
@@ -39,10 +45,10 @@ test.each([
   { unit: '  ' },
   { urgency: 'soon' },
   { materialName: null },
-  { ...cement, submission: { ...submission, operationId: 'issue:1' } },
-  { ...cement, submission: { ...submission, occurredAt: 0 } },
-  { ...cement, materialName: 'C', submission },
-  { ...cement, quantity: '1000000,001', submission },
+  { ...cement, meant, submission: { operationId: 'issue:1' } },
+  { ...cement, submission },
+  { ...cement, meant, materialName: 'C', submission },
+  { ...cement, meant, quantity: '1000000,001', submission },
   'x'.repeat(32_769),
 ])('damage %# makes a request unreadable, and it is never written over', async (damage) => {
   await expect(readStored(materialRequestDraftService, REQUESTS, damage)).rejects.toThrow();
@@ -51,18 +57,25 @@ test.each([
   expect(await keyValue.getItem(REQUESTS)).toBe(before);
 });
 
-test('what was used before midnight keeps its day, and no other day is believed', async () => {
-  const used = { ...emptyMaterialUseDraft(), ...cement, materialId: 'm' };
-  const frozen = materialUseDraftService.frozen(used, 'p', LATE);
-  expect(materialUseDraftInput(ION, frozen)).toMatchObject({
+test('what was begun before midnight keeps its day, and what an earlier version has frozen its time', async () => {
+  const used = { ...emptyMaterialUseDraft(), ...cement, materialId: 'm', meant };
+  const input = {
     actionType: 'material_consumption',
     occurredAt: LATE,
     subject: { subjectType: 'site', subjectId: 'p', projectId: 'p' },
     payload: { materialId: 'm', quantityMilli: 2500, occurredOnDayKey: '2025-03-09' },
+  };
+  expect(materialUseDraftInput(ION, materialUseDraftService.frozen(used, 'p'))).toMatchObject(input);
+  expect(() => materialUseDraftService.frozen({ ...used, materialId: null }, 'p')).toThrow('unreadable');
+
+  const old = { ...byEarlierVersion, materialId: 'm', submission: { ...submission, occurredOnDayKey: '2025-03-09' } };
+  expect(materialUseDraftInput(ION, await readStored(materialUseDraftService, USES, old))).toMatchObject({
+    ...{ ...input, operationId: submission.operationId, corrects: 'field:refused' },
+    payload: { ...input.payload, taskId: 'zid' },
   });
-  const moved = { ...frozen, submission: { ...frozen.submission, occurredOnDayKey: '2025-03-10' } };
-  await expect(readStored(materialUseDraftService, USES, moved)).rejects.toThrow('material_use_draft_unreadable');
-  expect(() => materialUseDraftService.frozen({ ...used, materialId: null }, 'p', LATE)).toThrow('unreadable');
+  // What was only looked at, or emptied, is about nothing.
+  const looked = { ...byEarlierVersion, materialName: '', quantity: '' };
+  expect((await readStored(materialUseDraftService, USES, looked)).meant).toBeUndefined();
 });
 
 test('a frozen request changes no more, and is emptied only under its own id', async () => {

@@ -28,12 +28,9 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
     urgency: field('normal', isUrgency),
     notes: field('', isNotes),
     materialId: idField,
-    projectId: idField,
-    taskId: idField,
-    correctsId: idField,
   },
-  isComplete: (draft) => !!draft.projectId?.trim() && asksForSomething(draft),
-  payloadOf: ({ materialName, quantity, unit, urgency, notes, taskId, materialId }) =>
+  isComplete: asksForSomething,
+  payloadOf: ({ materialName, quantity, unit, urgency, notes, materialId }, { taskId }) =>
     dropUndefined({
       materialName: materialName.trim(),
       quantity: parsePositiveQuantity(quantity),

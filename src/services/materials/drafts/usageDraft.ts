@@ -1,31 +1,26 @@
 import { dropUndefined } from '@/utils/plainData';
 import { parseQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { createDraftService, type DraftSubmission, idField, type MaterialDraft, materialFields } from './draftService';
-
-export interface MaterialUseDraft extends MaterialDraft {
-  submission: (DraftSubmission & { occurredOnDayKey: string }) | null;
-}
+import { createDraftService, idField, type MaterialDraft, materialFields } from './draftService';
 
 /** All but the site. Only a material of the catalogue can leave the stock. */
-export const saysWhatWasUsed = ({ materialId, materialName, quantity }: MaterialUseDraft) =>
+export const saysWhatWasUsed = ({ materialId, materialName, quantity }: MaterialDraft) =>
   !!materialId?.trim() && materialName.trim() !== '' && parseQuantityMilli(quantity) !== null;
 
-export const materialUseDraftService = createDraftService<MaterialUseDraft>({
+export const materialUseDraftService = createDraftService<MaterialDraft>({
   code: 'material_use_draft',
   storageKey: '@material_use_draft_v1',
   receiptMismatch: 'material_use_receipt_mismatch',
   actionType: 'material_consumption',
-  fields: { ...materialFields, materialId: idField, projectId: idField, taskId: idField, correctsId: idField },
-  isComplete: (draft) => !!draft.projectId?.trim() && saysWhatWasUsed(draft),
-  detailsOf: (occurredAt) => ({ occurredOnDayKey: toRomaniaDateKey(occurredAt) }),
-  payloadOf: ({ materialId, materialName, quantity, unit, submission, taskId }) =>
+  fields: { ...materialFields, materialId: idField },
+  isComplete: saysWhatWasUsed,
+  payloadOf: ({ materialId, materialName, quantity, unit }, { at, taskId }) =>
     dropUndefined({
       materialId,
       materialName,
       quantityMilli: parseQuantityMilli(quantity),
       unit,
-      occurredOnDayKey: submission?.occurredOnDayKey,
+      occurredOnDayKey: toRomaniaDateKey(at),
       taskId: taskId || undefined,
     }),
 });
