@@ -52,7 +52,7 @@ export function whatScreensSay(
       hours: minutesIn(counted.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0)),
       calendar: minutesIn(day.serverHours),
     },
-    reviews: review.items.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
+    reviews: review.items!.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
     isDayInReview: day.state === 'pending_review',
   };
 }

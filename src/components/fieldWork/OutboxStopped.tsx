@@ -8,7 +8,7 @@ import { RefusedChoices } from '../RefusedChoices';
 import { FontScaleText } from '../text';
 
 interface OutboxStoppedProps {
-  actions: readonly (QueuedAction & { operationId: string; line: string; canCorrect?: boolean })[];
+  actions: undefined | readonly (QueuedAction & { operationId: string; line: string; canCorrect?: boolean })[];
   /** The caller tells of its failure. */
   onRetry(operationId: string): Promise<unknown>;
   noun?: OutboxNoun;
@@ -18,7 +18,7 @@ interface OutboxStoppedProps {
 export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStoppedProps) {
   const { copy } = useMobileCopy();
   const [retried, setRetried] = useState<string | null>(null);
-  if (actions.length === 0) return null;
+  if (!actions?.length) return null;
 
   const retry = async (operationId: string) => {
     setRetried(operationId);

@@ -22,12 +22,14 @@ export function usePendingTaskTransitions(taskIds: readonly string[] = [], enabl
   const { session } = useWorkerSession();
   const asked = [...new Set(taskIds)].sort();
   const key = enabled ? JSON.stringify([session, asked]) : null;
-  const { value, failed, refresh } = useFieldStoreRead(key, async () => {
+  const { answer, error, refresh } = useFieldStoreRead(key, async () => {
     if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
     const list = await listMobileAgentPendingTaskTransitions({ ...session, taskIds: asked });
     if (!list.complete) throw new Error('task_pending_incomplete');
     return list;
   });
+  // An earlier list may lack what keeps the worker's next change waiting.
+  const value = error === undefined ? answer : undefined;
   const rows = value?.rows ?? NONE;
 
   const rechecks = useRef(0);
@@ -48,7 +50,7 @@ export function usePendingTaskTransitions(taskIds: readonly string[] = [], enabl
 
   return {
     loaded: value !== undefined,
-    error: failed,
+    error: error !== undefined,
     rows,
     progress: value?.progress,
     refresh,

@@ -44,10 +44,12 @@ export function useTaskSteps(options: TaskStepsOptions) {
   const { session } = useWorkerSession();
   const key = taskId && JSON.stringify([session, taskId]);
   const latestKey = useLatest(key);
-  const { value, failed, refresh } = useFieldStoreRead(key, async () => {
+  const { answer, error, refresh } = useFieldStoreRead(key, async () => {
     if (!taskId || !isCompleteOwner(session)) throw new Error('no_owner');
     return readMobileAgentTaskSteps({ ...session, taskId });
   });
+  const failed = error !== undefined;
+  const value = failed ? undefined : answer;
   const { snapshot = null, action = null } = value ?? {};
   const loaded = value !== undefined || failed;
   const live = useLiveSteps(context, value);

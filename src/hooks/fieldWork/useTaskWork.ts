@@ -56,7 +56,7 @@ export function useTaskWork(taskId: string | null) {
 
   const [nonce, setNonce] = useState(0);
   const onRefreshContext = () => setNonce((last) => last + 1);
-  const { context = null } = useTaskFieldContext(taskId, nonce);
+  const context = useTaskFieldContext(taskId, nonce);
   const hasContext = useLatest(context !== null);
   // What the phone has stays: without a network the worker would lose his safety line with every look at it.
   useEffect(

@@ -17,9 +17,9 @@ import {
   type SuspectDay,
 } from '@/services/hours/suspectDays';
 import { leftUntil, phoneTime } from '@/utils/time';
+import { useRead } from '../useRead';
 import { useSessionOwner } from '../useSessionOwner';
 import { useMonthLedger } from './useMonthLedger';
-import { useOwnedRead } from './useOwnedRead';
 
 /** A month begins in Romania some hours before it does in UTC. */
 const LEAD_MS = 6 * 3_600_000;
@@ -40,13 +40,13 @@ export function useDayDiscrepancies(visits: readonly AttendanceHistoryRow[] | nu
   const { ledger, entries } = useMonthLedger();
   const nights = useMemo(() => visits && nightShiftsOf([...entries, ...visits]), [entries, visits]);
   const key = workerId && ledger && nights ? JSON.stringify([companyId, workerId, ledger.monthKey, nights]) : null;
-  const groups = useOwnedRead(key, () => readPresence(workerId!, ledger!.monthKey, nights!).catch(() => []));
+  const { answer: groups, state } = useRead(key, () => readPresence(workerId!, ledger!.monthKey, nights!));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the suggested messages name the month in the language
   const suspects = useMemo(
     () => (ledger && groups && visits ? findSuspectDays(ledger, groups, { visits }) : []),
     [ledger, groups, visits, locale],
   );
-  return { suspects, isLoading: groups === null };
+  return { suspects, isLoading: state === 'loading' };
 }
 
 /** The suspect days that the worker has not put off. */
@@ -57,7 +57,7 @@ export function useUnsnoozedSuspects(visits: readonly AttendanceHistoryRow[] | n
   const { companyId, workerId } = useSessionOwner();
   const { suspects } = useDayDiscrepancies(visits);
   const key = companyId && workerId ? daySnoozeKey(companyId, workerId) : null;
-  const stored = useOwnedRead(key, () => readDaySnoozes(key!));
+  const { answer: stored } = useRead(key, () => readDaySnoozes(key!));
   const [changed, setChanged] = useState<{ key: string; snoozes: DaySnoozeMap } | null>(null);
   const snoozes = changed?.key === key ? changed.snoozes : stored;
 

@@ -9,8 +9,8 @@ import {
 import { officeTime } from '@/utils/time';
 import type { MobileSessionBootstrapResult } from '../useMobileSessionBootstrap';
 import type { OfficialAttendanceMirrorView } from '../useOfficialAttendanceMirror';
+import { useRead } from '../useRead';
 import { useSessionOwner } from '../useSessionOwner';
-import { useOwnedRead } from './useOwnedRead';
 
 export interface OfficeAccountView {
   /** Null while the phone has never heard any. */
@@ -42,7 +42,7 @@ export function useOfficeAccount(
     return { companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, savedAt };
   }, [companyId, workerId, myStats, todayEntry, myTimeEntries, payroll, schedule, generatedAt]);
 
-  const stored = useOwnedRead(getHomeDashboardCacheKey(companyId, workerId), () =>
+  const { answer: stored = null } = useRead(getHomeDashboardCacheKey(companyId, workerId), () =>
     readHomeDashboard(companyId, workerId),
   );
   const [latest, setLatest] = useState(answer);

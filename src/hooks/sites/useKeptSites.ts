@@ -5,7 +5,7 @@ import { isOpenForWork, type SiteRow } from '@/services/fieldWork/assignedProjec
 import type { StoredProject } from '@/services/sites/attendanceGeofences';
 import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
-import { useOwnedRead } from '../hours/useOwnedRead';
+import { useRead } from '../useRead';
 import { useSessionOwner } from '../useSessionOwner';
 
 async function readStored(companyId: string | null): Promise<StoredProject[]> {
@@ -19,7 +19,7 @@ async function readStored(companyId: string | null): Promise<StoredProject[]> {
  */
 export function useKeptSites(scope: ManualAttendanceScope | null): SiteRow[] {
   const owner = useSessionOwner();
-  const stored = useOwnedRead(owner.companyId, () => readStored(owner.companyId).catch(() => []));
+  const { answer: stored } = useRead(owner.companyId, () => readStored(owner.companyId));
   return useMemo(() => {
     if (scope?.kind !== 'assigned' || !stored) return [];
     const open = stored.filter(isOpenForWork);

@@ -1,5 +1,5 @@
 import { useIsFocused } from 'expo-router';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import {
   type LegacyJournalRecoveryNotice,
@@ -12,15 +12,15 @@ import {
 import { isRead, type ReadState, readStateOf } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
-import { useOwnedRead } from '../hours/useOwnedRead';
 import { useLivePages } from '../useLivePages';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
+import { useRead } from '../useRead';
 import { useHasToken, useSessionOwner } from '../useSessionOwner';
 
 export interface OfflineDailyLogsView {
   dailyLogs: WorkerDailyLog[];
   legacyRecovery: LegacyJournalRecoveryNotice;
-  refreshLegacyRecovery(): void;
+  refreshLegacyRecovery(): unknown;
   /** "ready" and "empty" are said of the whole journal: entries of this phone are listed before the server's are read. */
   state: ReadState;
   isOnline: boolean;
@@ -42,6 +42,7 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const isSignedIn = useHasToken() && isCompleteOwner(owner);
   const isOnline = usePhoneIsOnline();
   const isFocused = useIsFocused();
+  const legacy = useRead(isSignedIn ? 'signed in' : null, readLegacyJournalRecoveryNotice);
   const [queue] = useState(() => new QueuedDailyLogs());
   const { actions, isLoading: isReading, hasReadFailed } = useStore(queue.store);
 
@@ -64,7 +65,8 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const phone = { answer: isReading || hasReadFailed ? undefined : dailyLogs, error: hasReadFailed || undefined };
   return {
     dailyLogs,
-    ...useLegacyNotice(isSignedIn),
+    legacyRecovery: legacy.answer ?? { kind: isSignedIn ? 'checking' : 'none' },
+    refreshLegacyRecovery: legacy.refresh,
     state: isServerRead ? readStateOf(phone) : served.state,
     isOnline,
     localReadFailed: hasReadFailed,
@@ -78,11 +80,4 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
       return queue.refresh();
     },
   };
-}
-
-function useLegacyNotice(isSignedIn: boolean) {
-  const [round, setRound] = useState(0);
-  const notice = useOwnedRead(isSignedIn ? String(round) : null, readLegacyJournalRecoveryNotice);
-  const legacyRecovery: LegacyJournalRecoveryNotice = notice ?? { kind: isSignedIn ? 'checking' : 'none' };
-  return { legacyRecovery, refreshLegacyRecovery: useCallback(() => setRound((last) => last + 1), []) };
 }

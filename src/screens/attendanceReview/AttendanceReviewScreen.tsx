@@ -32,10 +32,10 @@ function OwnReview() {
   );
 }
 
-function Body({ status, items, retry, canResend, read, resend }: Review) {
+function Body({ state, items, retry, canResend, refresh, resend }: Review) {
   const { copy } = useMobileCopy();
-  if (status === 'loading') return <BusyNotice text={copy('Se verifică pontajele locale…')} />;
-  if (status === 'failed') {
+  if (state === 'loading') return <BusyNotice text={copy('Se verifică pontajele locale…')} />;
+  if (!items) {
     return (
       <CentredNotice
         body={copy('Nu putem confirma starea lor acum. Nu am modificat înregistrările salvate.')}
@@ -43,11 +43,11 @@ function Body({ status, items, retry, canResend, read, resend }: Review) {
         title={copy('Nu am putut verifica pontajele')}
         tone="amber"
       >
-        <Button label={copy('Încearcă din nou')} onPress={() => void read()} />
+        <Button label={copy('Încearcă din nou')} onPress={refresh} />
       </CentredNotice>
     );
   }
-  if (items.length === 0) {
+  if (state === 'empty') {
     return (
       <CentredNotice
         body={copy('Nu apar înregistrări blocate în lista disponibilă. Starea trimiterii se vede în Ore.')}

@@ -41,12 +41,12 @@ function ContestatiiScreenContent() {
       />
       <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + 24 }]}>
         {!isSignedIn && <CopyText style={type.muted}>Intră în cont pentru a vedea contestațiile.</CopyText>}
-        {waitingCount > 0 && (
+        {!!waitingCount && (
           <FontScaleText style={type.warning}>
             {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: waitingCount })}
           </FontScaleText>
         )}
-        {refused.length > 0 && (
+        {!!refused?.length && (
           <View>
             <FontScaleText style={type.warning}>
               {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
@@ -63,7 +63,7 @@ function ContestatiiScreenContent() {
             ))}
           </View>
         )}
-        {ownerlessCount > 0 && (
+        {!!ownerlessCount && (
           <FontScaleText style={type.muted}>
             {copy(
               '{{count}} cereri vechi fără identitate verificabilă sunt păstrate pentru asistență. Nu le trimitem din alt cont.',

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
 import { useLivePages } from '@/hooks/useLivePages';
+import { useRead } from '@/hooks/useRead';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { alertService } from '@/services/feedback/alertService';
@@ -14,24 +14,19 @@ const NOT_GIVEN_UP = { title: 'A apărut o eroare', message: 'Contestația nu a 
 export function useDisputes() {
   const { session: worker } = useWorkerSession();
   const list = useLivePages<DisputeRow>('disputes:listForSessionPage', {}, PAGE_SIZE);
-  const [queued, setQueued] = useState<PendingSubmission<'dispute'>[] | 'unreadable'>([]);
-  useEffect(() => {
-    const read = () => void pendingSubmissionsService.list('dispute').then(setQueued, () => setQueued('unreadable'));
-    read();
-    return pendingSubmissionsService.subscribe(read);
-  }, []);
-
-  const items = queued === 'unreadable' ? [] : queued;
-  const own = items.filter(({ owner }) => isSameOwner(owner, worker));
-  const refused = own.filter(pendingSubmissionsService.wasRefused);
+  const queue = useRead('disputes', () => pendingSubmissionsService.list('dispute'), {
+    follow: pendingSubmissionsService.subscribe,
+  });
+  const own = queue.answer?.filter(({ owner }) => isSameOwner(owner, worker));
+  const refused = own?.filter(pendingSubmissionsService.wasRefused);
   return {
     isSignedIn: useHasToken(),
     list,
-    isQueueUnreadable: queued === 'unreadable',
-    waitingCount: own.length - refused.length,
+    isQueueUnreadable: queue.error !== undefined,
+    waitingCount: own && refused && own.length - refused.length,
     refused,
     giveUp: (item: PendingSubmission) =>
       pendingSubmissionsService.giveUp(item).catch(() => void alertService.show(NOT_GIVEN_UP)),
-    ownerlessCount: items.filter(({ owner }) => !owner).length,
+    ownerlessCount: queue.answer?.filter(({ owner }) => !owner).length,
   };
 }

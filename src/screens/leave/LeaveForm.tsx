@@ -8,6 +8,7 @@ import { TextField } from '@/components/TextField';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
+import { isRead } from '@/services/foundation/readState';
 import { MAX_LEAVE_NOTES } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
 import { LeaveTypes, PeriodTiles } from './LeaveChoices';
@@ -56,7 +57,7 @@ export function LeaveForm({ screen }: { screen: LeaveScreenState }) {
       )}
       <Button
         label={isBusy ? copy('Se salvează…') : submitLabel}
-        isDisabled={isBusy || !value || !screen.queued.loaded}
+        isDisabled={isBusy || !value || !isRead(screen.queued.state)}
         onPress={screen.submit}
       >
         <Icon name="arrow-up" size={20} color={GN_ACCENTS.onLime} />

@@ -50,13 +50,13 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
             </View>
           ),
       )}
-      {queued.error && (
+      {queued.state === 'error' && (
         <Warning
           text="Cererile salvate pe telefon nu pot fi citite momentan."
           action={{ label: 'Încearcă din nou', onPress: queued.refresh }}
         />
       )}
-      {!queued.loaded && !queued.error && <CopyText style={type.small}>Se verifică cererile salvate…</CopyText>}
+      {queued.state === 'loading' && <CopyText style={type.small}>Se verifică cererile salvate…</CopyText>}
       {!!message && <Warning text={message} />}
       {screen.wasSent && <RequestSent />}
     </>

@@ -6,6 +6,7 @@ import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { isRead } from '@/services/foundation/readState';
 import {
   drainPendingSubmissions,
   type PendingSubmission,
@@ -58,7 +59,7 @@ export function useLeaveScreen(showNotices: () => void) {
 
   async function submit(): Promise<void> {
     const { value, editor } = draft;
-    if (!value || !queued.loaded) return;
+    if (!value || !isRead(queued.state)) return;
     if (!periodOf(value)) return tell(NO_PERIOD);
     if (!isCurrent()) return tell('Intră din nou în cont pentru a trimite cererea.');
     await whileBusy(async () => {
@@ -74,7 +75,7 @@ export function useLeaveScreen(showNotices: () => void) {
 
   const withdrawalOf = ({ _id }: AbsenceRow) => queued.withdrawals.find(({ payload }) => payload.absenceId === _id);
   const canWithdraw = (row: AbsenceRow) =>
-    row.status === 'pending' && queued.loaded && !withdrawalOf(row) && !savingIds.includes(row._id);
+    row.status === 'pending' && isRead(queued.state) && !withdrawalOf(row) && !savingIds.includes(row._id);
 
   async function withdraw(row: AbsenceRow): Promise<void> {
     setConfirmingId(null);

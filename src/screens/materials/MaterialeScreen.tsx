@@ -20,6 +20,7 @@ import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { MaterialUseSheet } from './forms/MaterialUseSheet';
 import { RequestSheet } from './forms/RequestSheet';
+import { HistoryError } from './history/HistoryError';
 import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
 import { MyConsumptionSection } from './mine/MyConsumptionSection';
 import { MyRequestsSection } from './mine/MyRequestsSection';
@@ -61,7 +62,7 @@ function Materials() {
   const { copy } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
-  const { queued, opening, receipt, refreshes, refreshLists, hasMyRequests } = screen;
+  const { queued, opening, receipt, refreshes, refreshLists, hasMyRequests, noteStates } = screen;
   return (
     <>
       <FieldPage
@@ -86,15 +87,15 @@ function Materials() {
             onPress={screen.openUse}
           />
         </View>
-        {queued.actions.length > 0 && (
+        {queued.state === 'ready' && (
           <View style={fieldLayout.group}>
             <SectionLabel title={copy('Pe telefon')} />
-            {queued.actions.map((action) => (
+            {queued.answer?.map((action) => (
               <QueuedMaterialWorkCard
                 key={action.operationId}
                 action={action}
                 onRetry={retryMobileAgentRelease1FieldAction}
-                onReload={queued.reload}
+                onReload={queued.refresh}
                 onCorrect={() => screen.correct(action)}
               />
             ))}
@@ -105,9 +106,11 @@ function Materials() {
             Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
           </CopyText>
         )}
-        <ApproveRequestsSection refreshKey={refreshes} />
+        {screen.isListMissing && <HistoryError error={null} onRetry={refreshLists} />}
+        <ApproveRequestsSection refreshKey={refreshes} onState={noteStates.approvals} />
         <SiteDeliveriesSection
           refreshKey={refreshes}
+          onState={noteStates.deliveries}
           includeMine={hasMyRequests === true}
           onReceived={refreshLists}
           onConfirmRequest={receipt.openReceipt}
@@ -115,13 +118,13 @@ function Materials() {
         <MyRequestsSection refreshKey={screen.ownListsKey} onAvailability={screen.setHasMyRequests} />
         {hasMyRequests === false && (
           <WorkerMaterialHistory
-            hasLocalRequests={queued.actions.length > 0}
+            hasLocalRequests={queued.state !== 'empty'}
             confirmingId={receipt.confirmingId}
             onConfirm={receipt.openReceipt}
             renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
           />
         )}
-        <MyConsumptionSection refreshKey={screen.ownListsKey} />
+        <MyConsumptionSection refreshKey={screen.ownListsKey} onState={noteStates.uses} />
       </FieldPage>
       <RequestSheet
         form={screen.requestForm}

@@ -10,6 +10,7 @@ import { feedback } from '@/services/feedback';
 import { meantByRefused } from '@/services/fieldWork/meantByRefused';
 import type { Place } from '@/services/foundation/drafts/meant';
 import { saysOffline } from '@/services/foundation/phoneOnline';
+import type { ReadState } from '@/services/foundation/readState';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -26,7 +27,7 @@ interface Opening {
 /** Lives for one sign-in. */
 export function useMaterialsScreen() {
   const queued = useQueuedMaterialWork();
-  const { reload } = queued;
+  const { refresh: reload } = queued;
 
   /** Brings what waits to the server. It waits for a connection, so nothing waits for it. */
   const exchange = useCallback(async (): Promise<void> => {
@@ -39,6 +40,11 @@ export function useMaterialsScreen() {
   const [refreshes, setRefreshes] = useState(0);
   const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
   const [isRefreshing, setRefreshing] = useState(false);
+  const [lists, setLists] = useState<Record<string, ReadState>>({});
+  const [noteStates] = useState(() => {
+    const noteOf = (list: string) => (state: ReadState) => setLists((held) => ({ ...held, [list]: state }));
+    return { approvals: noteOf('approvals'), deliveries: noteOf('deliveries'), uses: noteOf('uses') };
+  });
   /** Null when nobody has answered, undefined while that is open. */
   const [hasMyRequests, setHasMyRequests] = useState<boolean | null>();
 
@@ -89,12 +95,14 @@ export function useMaterialsScreen() {
     queued,
     refreshes,
     /** Also moves on when the server has taken something from the phone: less waits then. */
-    ownListsKey: refreshes - queued.actions.length,
+    ownListsKey: refreshes - (queued.answer?.length ?? 0),
     refreshLists,
     isRefreshing,
     hasMyRequests,
-    /** Nothing was read yet, which must not look as if there were nothing. */
-    isCutOff: hasMyRequests === null,
+    noteStates,
+    /** What was not read yet must not look as if there were nothing. */
+    isCutOff: hasMyRequests === null || Object.values(lists).includes('offline'),
+    isListMissing: Object.values(lists).includes('error'),
     setHasMyRequests,
     opening,
     requestForm,

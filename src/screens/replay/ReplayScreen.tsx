@@ -26,7 +26,7 @@ export function ReplayScreen() {
 function ReplayScreenContent({ workerId }: { workerId: string }) {
   const { copy } = useMobileCopy();
   const { days, selected, select, isRefreshing, refresh } = useReplayDays(workerId);
-  if (!days) {
+  if (days.state === 'loading') {
     return (
       <View style={[layout.page, layout.centre]}>
         <BusyNotice text={copy('Se încarcă înregistrările...')} />
@@ -41,9 +41,11 @@ function ReplayScreenContent({ workerId }: { workerId: string }) {
       {selected ? (
         <DayDetail day={selected} onBack={() => select(null)} />
       ) : (
-        days.map((day, index) => <DayCard key={day.date} index={index} item={day} onPress={() => select(day)} />)
+        days.answer?.map((day, index) => (
+          <DayCard key={day.date} index={index} item={day} onPress={() => select(day)} />
+        ))
       )}
-      {!selected && days.length === 0 && (
+      {!selected && days.state === 'empty' && (
         <Appearing delay={200} style={layout.card}>
           <CentredNotice
             body={copy(

@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { useRead } from '@/hooks/useRead';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { phoneTime } from '@/utils/time';
 import { groupIntoDays, type ReplayDay } from './replayRules';
@@ -13,15 +14,13 @@ async function readDays(workerId: string): Promise<ReplayDay[]> {
 
 /** Of one worker: the screen is mounted anew for the next, and a late answer finds nobody. */
 export function useReplayDays(workerId: string) {
-  const [days, setDays] = useState<ReplayDay[] | null>(null);
+  const days = useRead('days', () => readDays(workerId));
   const [selected, select] = useState<ReplayDay | null>(null);
   const [isRefreshing, setRefreshing] = useState(false);
-  const load = useCallback(() => readDays(workerId).then(setDays, () => setDays((held) => held ?? [])), [workerId]);
-  useEffect(() => void load(), [load]);
 
   async function refresh() {
     setRefreshing(true);
-    await load();
+    await days.refresh();
     setRefreshing(false);
   }
 

@@ -82,9 +82,7 @@ export class PendingSubmissionsService {
 
   wasRefused = ({ id }: PendingSubmission): boolean => this.refused.has(id);
 
-  subscribe(listener: () => void): () => void {
-    return this.listeners.add(listener);
-  }
+  readonly subscribe = (listener: () => unknown): (() => void) => this.listeners.add(listener);
 
   /** One pass over the items that wait now. The filter is asked for each when its turn comes. */
   async drain<Type extends SubmissionType>(

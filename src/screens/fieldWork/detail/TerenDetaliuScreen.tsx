@@ -47,10 +47,10 @@ function Subject(asked: AskedSubject) {
   const equipment = useEquipmentActions(detail);
   const { snapshot, subjectType, message, isBusy, waitingCount } = detail;
 
-  if (detail.isLoading || detail.isUnreadable) {
+  if (detail.state !== 'ready') {
     return (
       <FieldPage header={<Header />}>
-        {detail.isLoading ? (
+        {detail.state === 'loading' ? (
           <ActivityIndicator color={TONES.blue.base} size="large" />
         ) : (
           <TaskPendingStatus error loaded={false} onCheck={detail.reloadSubject} />

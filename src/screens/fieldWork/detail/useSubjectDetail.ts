@@ -61,7 +61,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     const own = actions.filter(({ subject }) => subject.subjectType === subjectType && subject.subjectId === subjectId);
     return { snapshot, actions: own };
   });
-  const { snapshot = null, actions = [] } = read.value ?? {};
+  const { snapshot = null, actions = [] } = read.answer ?? {};
   const reloadSubject = read.refresh;
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const { isBusy, run } = useOneAtATime();
@@ -104,8 +104,8 @@ export function useSubjectDetail(asked: AskedSubject) {
   return {
     ...asked,
     session,
-    isLoading: read.value === undefined && !read.failed,
-    isUnreadable: read.failed,
+    /** What may have changed since is not offered for the next action. */
+    state: read.error === undefined ? read.state : 'error',
     snapshot,
     /** Those of a task are known by its transitions. */
     actions,

@@ -15,6 +15,9 @@ import type { FieldList } from './useFieldList';
 export function AboveList({ screen }: { screen: FieldList }) {
   const { copy } = useMobileCopy();
   const banner = syncBanner(screen);
+  const { review } = screen;
+  // Nobody else says that there may be some: the other lists have arrived.
+  const isReviewUnread = screen.sync === 'complete' && (review.state === 'error' || review.state === 'offline');
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
@@ -35,17 +38,18 @@ export function AboveList({ screen }: { screen: FieldList }) {
         placeholder={copy('Caută în lucrări și cereri')}
         value={screen.search}
       />
-      {screen.reviewCount > 0 && (
+      {!!review.answer?.rows.length && (
         <DoorRow
           icon="checkmark-done"
           route="/verificare"
-          title={copy('De verificat · {{count}}', { count: screen.reviewCount })}
+          title={copy('De verificat · {{count}}', { count: review.answer.rows.length })}
         />
       )}
+      {isReviewUnread && <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat')} />}
       {screen.error && <Banner icon="cloud-offline-outline" isWarning text={copy(screen.error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
       <OutboxStopped actions={screen.stopped} onRetry={screen.retryStopped} />
-      {screen.leftNotes.map(({ taskId, note }) => (
+      {screen.leftNotes?.map(({ taskId, note }) => (
         <DoorRow
           key={taskId}
           detail={note}

@@ -2,9 +2,9 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { network } from '#platform/network';
 import { onFieldStoreChange, useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
-import { useOwnedRead } from '@/hooks/hours/useOwnedRead';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useRead } from '@/hooks/useRead';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -104,15 +104,9 @@ export function useFieldList() {
     return begun.end;
   }, [isFocused, ownerKey]);
 
-  const reviewCount = useOwnedRead(isFocused ? ownerKey : null, () =>
-    readSiteReviewQueue(session).then(
-      ({ rows }) => rows.length,
-      () => 0,
-    ),
-  );
-
-  const papers = useFieldStoreRead(isFocused ? ownerKey : null, readStoppedPapers);
-  const leftNotes = useFieldStoreRead(isFocused ? ownerKey : null, () => readLeftNotes(session));
+  const review = useRead(ownerKey, () => readSiteReviewQueue(session), { isPaused: !isFocused });
+  const papers = useFieldStoreRead(ownerKey, readStoppedPapers, !isFocused);
+  const leftNotes = useFieldStoreRead(ownerKey, () => readLeftNotes(session), !isFocused);
 
   const [filter, setFilter] = useState<FieldFilter>('attention');
   const [search, setSearch] = useState('');
@@ -122,16 +116,16 @@ export function useFieldList() {
     ...state,
     hasSession: ownerKey !== null,
     isOnline: usePhoneIsOnline(),
-    reviewCount: reviewCount ?? 0,
+    review,
     pending: usePendingTaskTransitions(taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
-    stopped: (papers.value ?? []).map((paper) => ({
+    stopped: papers.answer?.map((paper) => ({
       ...paper,
       line: fieldPaperLine(paper, list, locale),
       canCorrect: canCorrect(paper, list),
     })),
-    leftNotes: leftNotes.value ?? [],
+    leftNotes: leftNotes.answer,
     retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
     filter,
     setFilter,

@@ -2,6 +2,7 @@ import { ActivityIndicator, RefreshControl } from 'react-native';
 import { Banner } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
+import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
@@ -19,22 +20,25 @@ export function VerificareScreen() {
 function ReviewQueue() {
   const { copy } = useMobileCopy();
   const review = useReview();
-  const { queue, message } = review;
+  const { message } = review;
+  const { answer: queue, state } = review.queue;
   return (
     <FieldPage
       header={<ScreenHeader title={copy('De verificat')} />}
       message={message}
       refreshControl={<RefreshControl onRefresh={review.refresh} refreshing={review.isRefreshing} />}
     >
-      {queue === 'loading' && <ActivityIndicator color={TONES.blue.base} size="large" />}
-      {queue === 'unavailable' && (
+      {state === 'loading' && <ActivityIndicator color={TONES.blue.base} size="large" />}
+      {(state === 'offline' || state === 'error') && (
         <Banner
           icon="cloud-offline-outline"
           isWarning
           text={copy('Lista nu se poate citi acum. Ai nevoie de semnal, iar serverul trebuie să fie la zi.')}
-        />
+        >
+          <TextLink label={copy('Încearcă din nou')} onPress={review.refresh} />
+        </Banner>
       )}
-      {typeof queue === 'object' && (
+      {queue && (
         <>
           {queue.rows.length === 0 && <CopyText style={type.muted}>Nimic de verificat acum.</CopyText>}
           {queue.rows.map((row) => (

@@ -1,14 +1,14 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useEntered } from '@/hooks/useEntered';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import {
   type ReviewDecision,
   readSiteReviewQueue,
   reviewTask,
-  type SiteReviewQueue,
   type SiteReviewQueueRow,
 } from '@/services/fieldWork/tasks/reviewQueue';
 
@@ -39,22 +39,13 @@ export type Review = ReturnType<typeof useReview>;
 /** For one reviewer: its screen is made anew for the next. */
 export function useReview() {
   const { session } = useWorkerSession();
-  const [queue, setQueue] = useState<SiteReviewQueue | 'loading' | 'unavailable'>('loading');
+  const queue = useRead(JSON.stringify(session), () => readSiteReviewQueue(session));
   const [isRefreshing, setRefreshing] = useState(false);
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
   const proposed = selection?.decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '';
   const [note, setNote] = useEntered(`review_${selection?.decision}`, selection?.taskId ?? null, proposed);
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const { isBusy, run } = useOneAtATime();
-
-  const reads = useRef(0);
-  const load = useCallback(async () => {
-    const turn = ++reads.current;
-    const answer = await readSiteReviewQueue(session).catch(() => null);
-    // What was read stays until somebody answers.
-    if (turn === reads.current) setQueue((last) => answer ?? (typeof last === 'object' ? last : 'unavailable'));
-  }, [session]);
-  useEffect(() => void load(), [load]);
 
   function cancel(): void {
     setNote(proposed);
@@ -72,7 +63,7 @@ export function useReview() {
     cancel,
     async refresh(): Promise<void> {
       setRefreshing(true);
-      await load();
+      await queue.refresh();
       setRefreshing(false);
     },
     choose(taskId: string, decision: ReviewDecision): void {
@@ -89,7 +80,7 @@ export function useReview() {
           outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] },
         );
         if (outcome === 'applied') cancel();
-        if (outcome === 'applied' || outcome === 'changed') await load();
+        if (outcome === 'applied' || outcome === 'changed') await queue.refresh();
       }),
   };
 }

@@ -14,18 +14,19 @@ import { useSiteMachines } from './useSiteMachines';
 const NOT_SHOWN = {
   offline: 'Lista utilajelor are nevoie de internet. Pornește datele sau Wi-Fi și încearcă din nou.',
   forbidden: 'Utilajele șantierului le vede șeful de șantier.',
-  unavailable: 'Lista utilajelor nu e încă disponibilă. Încearcă din nou mai târziu.',
+  error: 'Lista utilajelor nu e încă disponibilă. Încearcă din nou mai târziu.',
 };
 
 export function SiteMachinesList({ onOpen }: { onOpen(equipmentId: string): void }) {
   const { copy } = useMobileCopy();
-  const { machines, retry } = useSiteMachines();
-  if (machines === 'loading') return <ActivityIndicator color={TONES.blue.base} size="large" />;
-  if (typeof machines === 'string') {
+  const { answer: machines, state, refresh } = useSiteMachines();
+  if (state === 'loading') return <ActivityIndicator color={TONES.blue.base} size="large" />;
+  if (machines?.kind !== 'ready') {
+    const why = state === 'offline' || state === 'error' ? state : 'forbidden';
     return (
       <>
-        <Banner icon="information-circle-outline" text={copy(NOT_SHOWN[machines])} />
-        {machines !== 'forbidden' && <Button label={copy('Încearcă din nou')} onPress={retry} variant="outline" />}
+        <Banner icon="information-circle-outline" text={copy(NOT_SHOWN[why])} />
+        {why !== 'forbidden' && <Button label={copy('Încearcă din nou')} onPress={refresh} variant="outline" />}
       </>
     );
   }

@@ -1,40 +1,18 @@
-import { useFocusEffect } from 'expo-router';
-import { useCallback, useRef, useState } from 'react';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { type Read, useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { loadMachines, type SiteMachineList } from '@/services/fieldWork/machines/siteMachines';
+import { loadMachines } from '@/services/fieldWork/machines/siteMachines';
 import { SessionLeft } from '@/services/foundation/callAs';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import type { CapturedSession } from '@/store/signedIn';
 
-type Machines = SiteMachineList | 'loading' | 'offline' | 'forbidden' | 'unavailable';
+export type SiteMachines = Awaited<ReturnType<typeof loadMachines>>;
 
-async function readMachines(session: CapturedSession): Promise<Machines> {
-  if (!(await phoneIsOnline())) return 'offline';
-  try {
-    const answer = await loadMachines(session);
-    return answer.kind === 'ready' ? answer : 'forbidden';
-  } catch (error) {
-    return error instanceof SessionLeft ? 'forbidden' : 'unavailable';
-  }
-}
-
-export function useSiteMachines(): { machines: Machines; retry(): void } {
+/** Read also on the way back from a machine, which the chief may just have changed. */
+export function useSiteMachines(): Read<SiteMachines> {
   const { session } = useWorkerSession();
-  const [read, setRead] = useState<{ session: CapturedSession; machines: Machines } | null>(null);
-  const reads = useRef(0);
-  const load = useCallback(async () => {
-    const turn = ++reads.current;
-    const machines = await readMachines(session);
-    if (turn === reads.current) setRead({ session, machines });
-  }, [session]);
-  // Also on the way back from a machine, which the chief may just have changed.
-  useFocusEffect(useCallback(() => void load(), [load]));
-
-  return {
-    machines: read?.session === session ? read.machines : 'loading',
-    retry() {
-      setRead(null);
-      void load();
-    },
-  };
+  const read = () =>
+    loadMachines(session).catch((error): SiteMachines => {
+      if (error instanceof SessionLeft) return { kind: 'forbidden' };
+      throw error;
+    });
+  return useRead(JSON.stringify(session), read, { isPaused: !useIsScreenFocused() });
 }

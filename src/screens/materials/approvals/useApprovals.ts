@@ -1,17 +1,16 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useEntered } from '@/hooks/useEntered';
-import { useLatest } from '@/hooks/useLatest';
-import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { failureCode } from '@/services/foundation/callFailure';
+import type { ReadState } from '@/services/foundation/readState';
 import {
   type Decision,
   decideRequest,
   decisionErrorText,
   loadRequestsToApprove,
-  type RequestsToApprove,
   type RequestToApprove,
   SHORTEST_REASON,
 } from '@/services/materials/approvals';
@@ -19,6 +18,7 @@ import {
 export interface ApprovalsOptions {
   /** Each change reloads the list. */
   refreshKey?: number;
+  onState?(state: ReadState): void;
   /** Follows each accepted decision. */
   onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
@@ -33,29 +33,19 @@ const DECIDED: Record<Decision, string> = {
 export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
-  const { refreshKey, onDecided, loadRows = loadRequestsToApprove } = options;
+  const { refreshKey, onState, onDecided, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: decide = decideRequest } = options;
   const { session } = useWorkerSession();
-  const [list, setList] = useState<RequestsToApprove | null>(null);
+  const { answer, state, refresh } = useRead(JSON.stringify(session), () => loadRows(session), {
+    again: refreshKey,
+    isPaused: !usePhoneIsOnline(),
+  });
+  useEffect(() => onState?.(state), [onState, state]);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
   const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
   const [sendingId, setSendingId] = useState<string | null>(null);
   const isSending = useRef(false);
   const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string } | null>(null);
-
-  const beginRead = useNewestTurn();
-  const load = useCallback(async () => {
-    const isNewest = beginRead();
-    // What was read stays until somebody answers: the chief may press again.
-    const answer = await loadRows(session).catch(() => undefined);
-    if (answer !== undefined && isNewest()) setList(answer);
-  }, [session, loadRows, beginRead]);
-  const latestLoad = useLatest(load);
-  const isPhoneOnline = usePhoneIsOnline();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
-  useEffect(() => {
-    if (isPhoneOnline) void load();
-  }, [load, refreshKey, isPhoneOnline]);
 
   async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
     if (isSending.current) return;
@@ -77,7 +67,7 @@ export function useApprovals(options: ApprovalsOptions) {
     } finally {
       isSending.current = false;
       setSendingId(null);
-      void latestLoad.current();
+      void refresh();
     }
   }
 
@@ -87,7 +77,7 @@ export function useApprovals(options: ApprovalsOptions) {
   }
 
   return {
-    list,
+    list: answer,
     outcome,
     sendingId,
     rejectingId,

@@ -29,7 +29,7 @@ export function SiteDeliveriesSection({ includeMine, onConfirmRequest, ...option
 }
 
 interface DeliveryListProps extends Pick<SiteDeliveriesSectionProps, 'includeMine' | 'onConfirmRequest'> {
-  deliveries: SiteDeliveries | null;
+  deliveries: SiteDeliveries | undefined;
   success: string | null;
   onReceive(delivery: Delivery): void;
 }

@@ -91,8 +91,8 @@ export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 interface DeliveryFormOptions {
   operations: DeliveryFormOperations;
   onReceived(kind: Delivery['kind']): void;
-  /** For a delivery that is no longer as it was listed. Answers null when the list cannot be read. */
-  reload(): Promise<SiteDeliveries | null>;
+  /** For a delivery that is no longer as it was listed. Answers nothing when the list cannot be read. */
+  reload(): Promise<SiteDeliveries | undefined>;
 }
 
 /** The receipt of a transfer or of a supplier's order. Online only, and counted once. */

@@ -6,6 +6,7 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, withSiteOfEntry } from '@/services/fieldWork/assignedProjects';
 import { NOWHERE, type Place } from '@/services/foundation/drafts/meant';
+import { isRead } from '@/services/foundation/readState';
 import type { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { offeredTasks } from './formRules';
@@ -36,7 +37,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const siteId = about.projectId ?? sites.projects[0]?.id ?? null;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   // Where the worker came from a task that he has finished, the form is for none.
-  const isOffered = taskChoices.state !== 'ready' || taskChoices.tasks.some(({ id }) => id === place.taskId);
+  const isOffered = !isRead(taskChoices.state) || taskChoices.tasks.some(({ id }) => id === place.taskId);
   const taskId = value?.meant || isOffered ? about.taskId : null;
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);

@@ -1,48 +1,32 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { View } from 'react-native';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
+import type { ReadState } from '@/services/foundation/readState';
 import { amountWords } from '@/services/materials/amountWords';
-import {
-  declarationWords,
-  loadMyConsumption,
-  type MyDeclarationRow,
-  type MyDeclarations,
-  shortDay,
-} from '@/services/materials/myMaterials';
+import { declarationWords, loadMyConsumption, type MyDeclarationRow, shortDay } from '@/services/materials/myMaterials';
 import { WHERE_STYLES } from './whereStyles';
 
 interface MyConsumptionSectionProps {
   /** Each change reloads the list. */
   refreshKey: number;
+  onState?(state: ReadState): void;
   loadMyConsumption?: typeof loadMyConsumption;
 }
 
-function useMyConsumption({ refreshKey, loadMyConsumption: load = loadMyConsumption }: MyConsumptionSectionProps) {
-  const { session } = useWorkerSession();
-  const [declarations, setDeclarations] = useState<MyDeclarations | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
-  useEffect(() => {
-    let isLatest = true;
-    const show = (answer: MyDeclarations) => isLatest && setDeclarations(answer);
-    // What was read stays until somebody answers.
-    load(session).then(show, () => undefined);
-    return () => {
-      isLatest = false;
-    };
-  }, [session, load, refreshKey]);
-  return declarations;
-}
-
 /** What the worker declared as used, and whether it has left the site's stock. */
-export function MyConsumptionSection(props: MyConsumptionSectionProps) {
+export function MyConsumptionSection({ refreshKey, onState, ...props }: MyConsumptionSectionProps) {
   const { copy } = useMobileCopy();
-  const declarations = useMyConsumption(props);
+  const { session } = useWorkerSession();
+  const load = props.loadMyConsumption ?? loadMyConsumption;
+  const { answer: declarations, state } = useRead(JSON.stringify(session), () => load(session), { again: refreshKey });
+  useEffect(() => onState?.(state), [onState, state]);
   if (!declarations?.rows.length) return null;
   return (
     <View style={fieldLayout.group}>

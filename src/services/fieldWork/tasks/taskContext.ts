@@ -21,7 +21,7 @@ export interface TaskFieldContext<Steps = unknown> {
 }
 
 export type TaskFieldContextState =
-  { status: 'ready'; context: TaskFieldContext } | { status: 'loading' | 'unavailable'; context?: undefined };
+  { status: 'ready'; context: TaskFieldContext } | { status: 'unavailable'; context?: undefined };
 
 export const EMPTY_TASK_CONTEXT: TaskFieldContext<null> = {
   plannedStartDay: null,

@@ -1,0 +1,67 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { type Reading, type ReadState, readStateOf } from '@/services/foundation/readState';
+import { useLatest } from './useLatest';
+
+export interface Read<Answer> extends Reading<Answer> {
+  state: ReadState;
+  /** Never rejects. Answers what was read, or nothing where that failed. */
+  refresh(): Promise<Answer | undefined>;
+}
+
+interface ReadOptions {
+  /** Each other value reads again. */
+  again?: unknown;
+  /** Tells of changes, after which it is read again. Answers its stop; the same function at each drawing. */
+  follow?(refresh: () => unknown): () => void;
+  /** What was read stays, and nothing is read. */
+  isPaused?: boolean;
+}
+
+const UNREAD = { answer: undefined, error: undefined };
+
+/**
+ * Reads something once, of the phone's stores or of the server. The key names whose it is and what; nothing is read
+ * under null. What was read under another key is gone in the very drawing in which the key changes; under its own it
+ * stays until there is a new answer. Only the read that began last is shown.
+ */
+export function useRead<Answer>(
+  key: string | null,
+  read: () => Promise<Answer>,
+  { again, follow, isPaused = false }: ReadOptions = {},
+): Read<Answer> {
+  const [held, setHeld] = useState<Reading<Answer> & { key: string | null }>({ key: null, ...UNREAD });
+  const latestRead = useLatest(read);
+  const reading = useRef<{ key: string | null; turn: number }>({ key: null, turn: 0 }).current;
+
+  const refresh = useCallback(async () => {
+    const { key: readFor } = reading;
+    if (readFor === null) return undefined;
+    const turn = ++reading.turn;
+    // Whoever asks again is to hear the answer, not this failure.
+    setHeld((last) => (last.answer === undefined && last.error !== undefined ? { key: readFor, ...UNREAD } : last));
+    const outcome: Partial<Reading<Answer>> = await latestRead.current().then(
+      (answer) => ({ answer, error: undefined }),
+      (error: unknown) => ({ error: error ?? new Error('unreadable') }),
+    );
+    if (turn === reading.turn) {
+      setHeld((last) => ({ ...UNREAD, ...(last.key === readFor && last), ...outcome, key: readFor }));
+    }
+    return outcome.answer;
+  }, [reading, latestRead]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: that is what it is read again for
+  useEffect(() => {
+    if (key === null || isPaused) return;
+    reading.key = key;
+    const stop = follow?.(refresh);
+    void refresh();
+    return () => {
+      stop?.();
+      reading.key = null;
+      reading.turn += 1;
+    };
+  }, [key, isPaused, again, follow, reading, refresh]);
+
+  const { answer, error } = key !== null && held.key === key ? held : UNREAD;
+  return { answer, error, state: readStateOf({ answer, error }), refresh };
+}
