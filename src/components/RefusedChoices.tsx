@@ -1,7 +1,6 @@
 import { useMobileCopy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
-import { reopenRefused } from '@/services/fieldWork/corrections';
-import { giveUpRefused } from '@/services/refusals';
+import { giveUpRefused, reopenRefused } from '@/services/refusals';
 import { Button } from './Button';
 import { GiveUpLink } from './GiveUpLink';
 import { openScreen } from './openScreen';

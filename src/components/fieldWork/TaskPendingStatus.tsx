@@ -1,10 +1,12 @@
 import { StyleSheet, View } from 'react-native';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import { isRefusedReport } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
 import { taskPendingHint, taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { GN_ACCENTS, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
+import { RefusedChoices } from '../RefusedChoices';
 import { TextLink } from '../TextLink';
 import { FontScaleText } from '../text';
 
@@ -43,6 +45,7 @@ export function TaskPendingStatus({ row, loaded, error, onCheck, compact = false
       <View style={[layout.grow, styles.texts]}>
         <FontScaleText style={[type.strong, { color }]}>{caption}</FontScaleText>
         {row && <FontScaleText style={type.small}>{taskPendingHint(row)}</FontScaleText>}
+        {row && isRefusedReport(row) && <RefusedChoices id={row.operationId} what={copy('Raport de lucrare')} />}
         {onCheck && (row || error) && (
           <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
         )}

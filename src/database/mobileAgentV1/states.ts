@@ -27,10 +27,16 @@ export const COMMAND_STATES = {
 
 /** What a worker has ticked on a task's list. */
 export const STEPS_EVENT = 'steps_submitted_v1';
+export const REPORT_EVENT = 'completion_submitted';
+
+type Earlier = Pick<PendingTaskTransition, 'eventType' | 'state'>;
+
+/** Its worker has it again, and the next one takes its place. */
+export const isRefusedReport = ({ eventType, state }: Earlier) => eventType === REPORT_EVENT && state === 'dead_letter';
 
 /**
  * One change of a task waits for the server at a time. Only behind his ticks another may wait: a report is not held back
  * until a network comes. Further ticks take the place of those that wait.
  */
-export const mayWaitBehind = (earlier: Pick<PendingTaskTransition, 'eventType'>, eventType?: unknown) =>
-  earlier.eventType === STEPS_EVENT && eventType !== STEPS_EVENT;
+export const mayWaitBehind = (earlier: Earlier, eventType?: unknown) =>
+  isRefusedReport(earlier) || (earlier.eventType === STEPS_EVENT && eventType !== STEPS_EVENT);

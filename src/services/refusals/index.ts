@@ -1,5 +1,81 @@
-import { giveUpMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
+import type { TaskWorkerEvent } from '@/database/mobileAgentV1';
+import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
+import { copy } from '@/i18n/copy';
+import { fieldSubjectTitle, type ShownSubject } from '@/services/fieldWork/fieldSubjects';
+import { workHoursWords } from '@/services/fieldWork/tasks/workHours';
+import {
+  giveUpMobileAgentRelease1FieldAction,
+  listMobileAgentRelease1FieldActions,
+  listMobileAgentRelease1TaskEvents,
+} from '@/services/mobileAgent/bridge';
 import { pendingSubmissionsService } from '@/services/submissions';
+import { finiteOrNull, firstText } from '@/utils/plainData';
+import { formatWorkerDate } from '@/utils/workerDate';
+import { type Entry, kindOf } from './kinds';
+
+/** There is no other end to an event's attempts than the server's refusal. */
+const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: TaskWorkerEvent): Entry => ({
+  ...event,
+  operationId: eventId,
+  actionType: 'task_event',
+  subject: { subjectType: 'task', subjectId: taskId },
+  payload: { ...payload, eventType },
+  state,
+  failureDisposition: state === 'dead_letter' ? 'permanent' : null,
+});
+
+/**
+ * What the worker wrote and the server does not have, newest first. The task or machine may have gone to a colleague
+ * meanwhile, or the worker to another site: nothing else on the phone would tell of it.
+ */
+export async function listStoppedEntries(): Promise<Entry[]> {
+  const [actions, events] = [await listMobileAgentRelease1FieldActions(), await listMobileAgentRelease1TaskEvents()];
+  const newer = new Set<string>();
+  return [...actions, ...events.map(fromEvent)]
+    .sort((one, other) => other.occurredAt - one.occurredAt)
+    .filter((entry) => {
+      const { actionType, subject, payload } = entry;
+      if (actionType !== 'task_event' || !kindOf(entry)) return kindOf(entry);
+      const isOutdone = newer.has(`${payload.eventType} ${subject.subjectId}`);
+      // A report tells of the steps, too.
+      for (const eventType of [payload.eventType, STEPS_EVENT]) newer.add(`${eventType} ${subject.subjectId}`);
+      return !isOutdone;
+    })
+    .filter(
+      // The server has that report already: only the event that repeats it was refused.
+      ({ state, payload }) => state === 'dead_letter' && payload.source !== 'canonical_confirmed',
+    );
+}
+
+const isAbout = ({ subject }: Pick<Entry, 'subject'>, known: ShownSubject) =>
+  known.subject.subjectType === subject.subjectType && known.subject.subjectId === subject.subjectId;
+
+/** Enough for the worker to tell the office what it was. */
+export function entryLine(entry: Entry, known: readonly ShownSubject[], locale: string): string {
+  const { payload, occurredAt } = entry;
+  const about = known.find((one) => isAbout(entry, one));
+  const minutes = finiteOrNull(payload.workMinutes);
+  const hours = finiteOrNull(payload.actualHours ?? payload.hoursUsed);
+  return [
+    copy(kindOf(entry)!.name),
+    firstText(payload.title, about && fieldSubjectTitle(about)),
+    formatWorkerDate(occurredAt, { day: 'numeric', month: 'short' }, locale),
+    minutes === null ? hours !== null && workHoursWords(hours * 60) : workHoursWords(minutes),
+    firstText(payload.note, payload.notes, payload.reason, payload.description, payload.workDescription),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** A task or machine that has gone to somebody else has no form any more. */
+export const canCorrect = (entry: Pick<Entry, 'actionType' | 'payload' | 'subject'>, known: readonly ShownSubject[]) =>
+  !!kindOf(entry)?.reopen && (entry.subject.subjectType === 'site' || known.some((one) => isAbout(entry, one)));
+
+/** Answers where the form with its content stands. Null for what is no longer refused. */
+export async function reopenRefused(id: string): Promise<string | null> {
+  const refused = (await listStoppedEntries()).find(({ operationId }) => operationId === id);
+  return (refused && (await kindOf(refused)!.reopen?.(refused))) ?? null;
+}
 
 /** The worker no longer wants what the office has refused. Each entry lies in one of the two. */
 export async function giveUpRefused(id: string): Promise<void> {

@@ -83,7 +83,7 @@ export async function recordTaskWorkerEvent(source: ConnectionSource, request: N
       demand(hasValues(stored, identity), 'task_event_identity_collision');
     }
     if (!stored) {
-      if (isGuarded) await assertNoPendingTaskTransition(db, scope, taskId);
+      if (isGuarded) await assertNoPendingTaskTransition(db, scope, taskId, eventType);
       await insertRow(db, table, {
         ...newOutboxRow(scope, occurredAt),
         ...id,

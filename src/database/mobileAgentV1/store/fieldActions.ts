@@ -3,7 +3,7 @@ import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { type OfficeMoment, officeTime } from '@/utils/time';
 import { allEqual, type Columns, listRows, sqlList } from '../../sql';
-import { AGENT_STATES, mayWaitBehind, STEPS_EVENT } from '../states';
+import { AGENT_STATES, mayWaitBehind, REPORT_EVENT, STEPS_EVENT } from '../states';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
   ClaimRequest,
@@ -32,7 +32,13 @@ import {
   settle,
 } from './outbox';
 import { knownOrNull, ownerColumns } from './rows';
-import { assertNoPendingTaskTransition, IS_STEP_SUBMISSION, IS_TASK_ACTION } from './taskTransitions';
+import {
+  assertNoPendingTaskTransition,
+  deleteRefused,
+  IS_STEP_SUBMISSION,
+  IS_TASK_ACTION,
+  isEvent,
+} from './taskTransitions';
 
 const MAX_IDENTITY_CHARS = 200;
 const MOST_ACTIVE = 2000;
@@ -101,7 +107,9 @@ export async function enqueueFieldAction(
         if (isGuarded) {
           const { eventType } = request.payload;
           if (eventType === STEPS_EVENT) await dropWaitingSteps(db, scope, subject.subjectId);
-          await assertNoPendingTaskTransition(db, scope, subject.subjectId, (row) => mayWaitBehind(row, eventType));
+          await assertNoPendingTaskTransition(db, scope, subject.subjectId, eventType, (row) =>
+            mayWaitBehind(row, eventType),
+          );
         }
         const active = await countRows(db, FIELD_ACTIONS, scope, 'active');
         demand(active < MOST_ACTIVE, 'field action outbox active limit reached');
@@ -109,18 +117,6 @@ export async function enqueueFieldAction(
     });
   });
   return { action: item, ...outcome };
-}
-
-/** A worker's change of a task may lie in either table. */
-async function deleteRefused(db: SqliteConnection, scope: MobileAgentScope, id: string): Promise<void> {
-  const owner = ownerColumns(scope);
-  for (const [table, idColumn] of [
-    [FIELD_ACTIONS.table, FIELD_ACTIONS.idColumn],
-    ['task_worker_events_v1', 'event_id'],
-  ]) {
-    const own = `${allEqual(owner)} AND ${idColumn} = ? AND state = 'dead_letter'`;
-    await db.run(`DELETE FROM ${table} WHERE ${own}`, [...Object.values(owner), id]);
-  }
 }
 
 /** The worker wants it no more. */
@@ -175,7 +171,24 @@ export async function applyFieldActionReceipt(
   }: { operationId: string; owner: string; receipt: FieldActionReceipt; now?: number },
 ): Promise<void> {
   assertNonEmpty(owner, 'owner');
-  return settle(source, FIELD_ACTIONS, operationId, { owner, now, readReceipt: (row) => readReceipt(row, receipt) });
+  return settle(source, FIELD_ACTIONS, operationId, {
+    owner,
+    now,
+    readReceipt: (row) => readReceipt(row, receipt),
+    follow: (db, row) => (receipt.status === 'rejected' ? returnReportBehind(db, row, receipt) : Promise.resolve()),
+  });
+}
+
+/** It would close a list that the worker has not seen: the ticks were refused because the office has changed it. */
+function returnReportBehind(db: SqliteConnection, steps: Columns, { reasonCode = null }: FieldActionReceipt) {
+  return db.run(
+    `UPDATE ${FIELD_ACTIONS.table} SET state = 'dead_letter', failure_disposition = 'permanent', last_error_code = ?
+      WHERE ${IS_TASK_ACTION} AND ${isEvent(REPORT_EVENT)}
+        AND state IN (${sqlList(AGENT_STATES.waiting)})
+        AND EXISTS (SELECT 1 FROM ${FIELD_ACTIONS.table} steps
+          WHERE steps.operation_id = ? AND ${SAME_TASK} AND ${IS_STEP_SUBMISSION} AND steps.rowid < ${FIELD_ACTIONS.table}.rowid)`,
+    [reasonCode, steps.operation_id as string],
+  );
 }
 
 function readReceipt(row: Columns, receipt: FieldActionReceipt): Columns {

@@ -168,18 +168,21 @@ interface Settlement {
   within?: Columns;
   /** Checks the server's receipt against the row, and says what it changes in the outcome "done". */
   readReceipt?(row: Columns): Columns;
+  /** Belongs to the same write. */
+  follow?(db: SqliteConnection, row: Columns): Promise<unknown>;
 }
 
 export function settle(
   source: ConnectionSource,
   outbox: AnyOutbox,
   id: string,
-  { owner, now = officeTime.now(), within, readReceipt }: Settlement,
+  { owner, now = officeTime.now(), within, readReceipt, follow }: Settlement,
 ): Promise<void> {
   return transact(source, outbox.labels.done, async (db) => {
     const row = await requireLeased(db, outbox, id, owner, within);
     const outcome = { ...cleanSlate(outbox, now), state: 'done', synced_at: now, ...readReceipt?.(row) };
     await updateRow(db, outbox.table, { [outbox.idColumn]: id }, outcome);
+    await follow?.(db, row);
   });
 }
 

@@ -118,6 +118,25 @@ test('ticks of a day without a network go before the report behind them, too', a
   expect(claimed.map(({ operationId }) => operationId)).toEqual([STEPS.eventType]);
 });
 
+test.each<[FieldActionReceiptStatus, string, string | null]>([
+  ['rejected', 'dead_letter', 'list_changed'],
+  ['accepted', 'pending', null],
+])(
+  'a report behind ticks that are %s is %s: it would close a list that nobody has seen',
+  async (status, state, why) => {
+    const { store } = await openTestStore();
+    for (const [id, eventType] of [
+      ['ticks', STEPS.eventType],
+      ['report', 'completion_submitted'],
+    ])
+      await store.enqueueFieldAction(fieldAction(id!, { guardPendingTask: true, payload: { eventType } }));
+    await store.claimFieldActions({ scope: ME, owner });
+    const receipt = fieldReceipt('ticks', { status, reasonCode: 'list_changed' });
+    await store.applyFieldActionReceipt({ operationId: 'ticks', owner, receipt });
+    expect(await store.getFieldAction(ME, 'report')).toMatchObject({ state, lastErrorCode: why });
+  },
+);
+
 test('a change behind ticks that the server did not take counts until the next revision, not until the one after', async () => {
   const { store } = await openTestStore();
   const send = async (operationId: string, status: FieldActionReceiptStatus) => {

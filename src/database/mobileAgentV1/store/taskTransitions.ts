@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { finiteOrNull } from '@/utils/plainData';
 import { allEqual, type Columns, placeholders } from '../../sql';
-import { STEPS_EVENT } from '../states';
+import { isRefusedReport, REPORT_EVENT, STEPS_EVENT } from '../states';
 import type {
   MobileAgentScope,
   PendingTaskTransition,
@@ -22,7 +22,8 @@ const LABELS_OF_CHANGES = /task|field_action|field_subject|persist_pulled_page/;
 const PAYLOAD = "IIF(json_valid(payload_json), payload_json, '{}')";
 
 export const IS_TASK_ACTION = "subject_type = 'task' AND action_type = 'task_event'";
-export const IS_STEP_SUBMISSION = `json_extract(${PAYLOAD}, '$.eventType') IS '${STEPS_EVENT}'`;
+export const isEvent = (type: string) => `json_extract(${PAYLOAD}, '$.eventType') IS '${type}'`;
+export const IS_STEP_SUBMISSION = isEvent(STEPS_EVENT);
 
 /** A change that was made behind ticks counts on the revision that they were to make. */
 const hasLostItsSteps = (taskColumn: string) => `EXISTS (
@@ -113,15 +114,30 @@ async function readProgress(
   }));
 }
 
-/** For the inside of a transaction: no other write can come between this and the insert that it guards. */
+/** A field action, or a worker's event of a task: it lies in one of the two tables. */
+export async function deleteRefused(db: SqliteConnection, scope: MobileAgentScope, id: string): Promise<void> {
+  const owner = ownerColumns(scope);
+  for (const table of ['field_action_outbox_v1 WHERE operation_id', 'task_worker_events_v1 WHERE event_id']) {
+    const values = [id, ...Object.values(owner)];
+    await db.run(`DELETE FROM ${table} = ? AND ${allEqual(owner)} AND state = 'dead_letter'`, values);
+  }
+}
+
+/**
+ * For the inside of a transaction: no other write can come between this and the insert that it guards. A new report
+ * takes the place of a refused one.
+ */
 export async function assertNoPendingTaskTransition(
   db: SqliteConnection,
   scope: MobileAgentScope,
   taskId: string,
-  mayFollow: (earlier: PendingTaskTransition) => boolean = () => false,
+  eventType: unknown,
+  mayFollow: (earlier: PendingTaskTransition) => boolean = isRefusedReport,
 ) {
   const { complete, rows } = await readPendingTaskTransitions(db, scope, [taskId]);
   demand(complete && rows.every(mayFollow), 'task_transition_pending');
+  const replaced = eventType === REPORT_EVENT ? rows.filter(isRefusedReport) : [];
+  for (const { operationId } of replaced) await deleteRefused(db, scope, operationId);
 }
 
 export async function listPendingTaskTransitions(

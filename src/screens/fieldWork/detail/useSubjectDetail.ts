@@ -7,8 +7,6 @@ import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import { canCorrect } from '@/services/fieldWork/corrections';
-import { fieldPaperLine } from '@/services/fieldWork/stoppedPapers';
 import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
 import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
@@ -20,6 +18,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
+import { canCorrect, entryLine } from '@/services/refusals';
 import { isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import { type OfficePayload, officeTime } from '@/utils/time';
@@ -112,7 +111,11 @@ export function useSubjectDetail(asked: AskedSubject) {
     waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
     stoppedActions: actions
       .filter(({ state }) => state === 'dead_letter')
-      .map((action) => ({ ...action, line: fieldPaperLine(action, [], locale), canCorrect: canCorrect(action) })),
+      .map((action) => ({
+        ...action,
+        line: entryLine(action, [], locale),
+        canCorrect: canCorrect(action, snapshot ? [snapshot] : []),
+      })),
     message,
     setMessage,
     complain,

@@ -8,18 +8,15 @@ import { useRead } from '@/hooks/useRead';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import { canCorrect } from '@/services/fieldWork/corrections';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
-import { fieldPaperLine, stoppedFieldPapers } from '@/services/fieldWork/stoppedPapers';
 import { readLeftNotes } from '@/services/fieldWork/tasks/leftNotes';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
 import {
   handleMobileAgentRelease1Wake,
-  listMobileAgentRelease1FieldActions,
   listMobileAgentRelease1FieldSubjects,
-  listMobileAgentRelease1TaskEvents,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
+import { canCorrect, entryLine, listStoppedEntries } from '@/services/refusals';
 import { isCompleteOwner } from '@/store/authStore';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
@@ -32,9 +29,6 @@ const UNREAD: FieldListState = {
   sync: 'unknown',
   error: null,
 };
-
-const readStoppedPapers = async () =>
-  stoppedFieldPapers(await listMobileAgentRelease1FieldActions(), await listMobileAgentRelease1TaskEvents());
 
 /** One stay of one worker on the screen. After its end nothing that it began is shown. */
 function beginVisit(show: (change: Partial<FieldListState>) => void) {
@@ -105,7 +99,7 @@ export function useFieldList() {
   }, [isFocused, ownerKey]);
 
   const review = useRead(ownerKey, () => readSiteReviewQueue(session), { isPaused: !isFocused });
-  const papers = useFieldStoreRead(ownerKey, readStoppedPapers, !isFocused);
+  const papers = useFieldStoreRead(ownerKey, listStoppedEntries, !isFocused);
   const leftNotes = useFieldStoreRead(ownerKey, () => readLeftNotes(session), !isFocused);
 
   const [filter, setFilter] = useState<FieldFilter>('attention');
@@ -122,7 +116,7 @@ export function useFieldList() {
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
     stopped: papers.answer?.map((paper) => ({
       ...paper,
-      line: fieldPaperLine(paper, list, locale),
+      line: entryLine(paper, list, locale),
       canCorrect: canCorrect(paper, list),
     })),
     leftNotes: leftNotes.answer,

@@ -6,13 +6,15 @@ import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { convex } from '@/services/foundation/convex';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { withSyncEngine } from '@/services/offlineSync/testing';
+import { entryLine, listStoppedEntries, reopenRefused } from '@/services/refusals';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficePayload } from '@/utils/time';
-import { fieldPaperLine, stoppedFieldPapers } from '../stoppedPapers';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
 import { reportTask, startTask } from './taskChanges';
 import { readTaskStepsSnapshot, stepsPayload } from './taskSteps';
@@ -39,6 +41,16 @@ async function newTask(task: { requiresPhoto?: boolean; steps?: string[] } = {})
   return { session: captureSession(), taskId };
 }
 
+async function saveTicks(taskId: string, ids: string[]): Promise<void> {
+  const { subject, payload, serverRevision } = await snapshotOf(taskId);
+  await bridge.recordMobileAgentRelease1FieldAction({
+    actionType: 'task_event',
+    subject,
+    payload: stepsPayload(readTaskStepsSnapshot(payload.taskSteps)!, ids, serverRevision) as OfficePayload,
+    guardPendingTask: true,
+  });
+}
+
 const settled = (taskId: string) =>
   until(async () => {
     time.passed += 60_000;
@@ -48,10 +60,7 @@ const settled = (taskId: string) =>
 
 /** What the worker reads of it, without its day. */
 const told = async () =>
-  stoppedFieldPapers(
-    await bridge.listMobileAgentRelease1FieldActions(),
-    await bridge.listMobileAgentRelease1TaskEvents(),
-  ).map((paper) => fieldPaperLine(paper, [], 'ro').replace(/ · \d+ \p{L}+\.?/u, ''));
+  (await listStoppedEntries()).map((entry) => entryLine(entry, [], 'ro').replace(/ · \d+ \p{L}+\.?/u, ''));
 
 /** Answers why the backend refused it, or null. */
 async function queue(taskId: string, payload: PlainRecord) {
@@ -177,16 +186,7 @@ test.each(['without a network', 'while nothing answers'])(
     const snapshot = await snapshotOf(taskId);
     if (network === 'without a network') phone.network.disconnect();
     else office().addFault({ target: FIELD_ACTIONS, fault: { do: 'drop' }, times: 1 });
-    await bridge.recordMobileAgentRelease1FieldAction({
-      actionType: 'task_event',
-      subject: snapshot.subject,
-      payload: stepsPayload(
-        readTaskStepsSnapshot(snapshot.payload.taskSteps)!,
-        ['step_2'],
-        snapshot.serverRevision,
-      ) as OfficePayload,
-      guardPendingTask: true,
-    });
+    await saveTicks(taskId, ['step_2']);
     const report = { workMinutes: 450, note: 'Gata' };
     await expect(reportTask(task, report)).resolves.toEqual({ status: 'behind_steps' });
     await expect(reportTask(task, report)).rejects.toThrow('task_transition_pending');
@@ -205,6 +205,35 @@ test.each(['without a network', 'while nothing answers'])(
     expect((await snapshotOf(taskId)).payload.completionState).toBe('submitted');
   },
 );
+
+test('a report behind ticks of a list that the office has changed comes back with all that it said, and the next one takes its place', async () => {
+  const task = await newTask({ steps: ['Unu'] });
+  const { taskId } = task;
+  await startTask(task);
+  await settled(taskId);
+  phone.network.disconnect();
+  await saveTicks(taskId, ['step_1']);
+  const report = { workMinutes: 450, note: 'Gata' };
+  await expect(reportTask(task, report)).resolves.toEqual({ status: 'behind_steps' });
+  office().setTaskSteps({ taskId, steps: ['Unu', 'Centura legată'] });
+  phone.network.connect();
+  await until(async () => {
+    await wake();
+    expect(await told()).toEqual(['Raport de lucrare · 7 h 30 · Gata']);
+  });
+  expect(atOffice(taskId).history).not.toContain('completion_submitted');
+
+  const [refused] = await listStoppedEntries();
+  expect(await reopenRefused(refused!.operationId)).toContain(taskId);
+  const entered = async (form: string) => (await enteredDrafts.load({ ...owner, form, subject: taskId })).value;
+  expect([await entered('task_note'), await entered(`task_hours_${toRomaniaDateKey(clock.now())}`)]).toMatchObject([
+    'Gata',
+    { text: '7:30' },
+  ]);
+  await expect(reportTask(task, report)).resolves.toEqual({ status: 'canonical' });
+  expect(atOffice(taskId)).toMatchObject({ history: expect.arrayContaining(['completion_submitted']), report });
+  expect(await told()).toEqual([]);
+});
 
 test('ticks of an older list, a missing photo and wrong types are refused', async () => {
   const { taskId } = await newTask({ requiresPhoto: true, steps: ['Unu'] });

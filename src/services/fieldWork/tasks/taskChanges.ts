@@ -1,5 +1,5 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
-import { mayWaitBehind } from '@/database/mobileAgentV1/states';
+import { isRefusedReport, mayWaitBehind } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
 import {
   endMobileAgentRelease1TaskEventCall,
@@ -49,7 +49,7 @@ export async function readTaskBase(owner: MobileAgentWorker, taskId: string) {
   const serverRevision = progress?.find((entry) => entry.taskId === taskId)?.serverRevision ?? 0;
   // The ticks that arrive before it raise the revision themselves: the task is not to count as free by them.
   const arriving = rows.filter(({ state }) => state !== 'dead_letter').length;
-  return { taskBaseRevision: serverRevision + arriving, waitsBehindSteps: rows.length > 0 };
+  return { taskBaseRevision: serverRevision + arriving, waitsBehindSteps: !rows.every(isRefusedReport) };
 }
 
 async function changeTask(

@@ -3,6 +3,10 @@ import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
 import { until } from '@simulator/testing/until';
 import type { FieldActionType } from '@/database/mobileAgentV1';
+import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
+import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
+import { journalDraftCreateInput, journalDraftService } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import {
   ensureMobileAgentRelease1Configured,
   handleMobileAgentRelease1Wake,
@@ -12,11 +16,7 @@ import {
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
-import { enteredDrafts } from '../foundation/drafts/enteredDraft';
-import { reopenRefused } from './corrections';
-import { fieldIssueDraftSubmissionInput } from './issues/draft';
-import { fieldIssueDraftService } from './issues/fieldIssueDraftService';
-import { journalDraftCreateInput, journalDraftService } from './workerDailyLogs/journalDraftService';
+import { reopenRefused } from './index';
 
 const { company: companyId, workers, sites } = DEMONSTRATION;
 const owner = { companyId, workerId: workers.ion };
