@@ -81,6 +81,8 @@ export const attendanceTexts = {
 
   'Ai încheiat tura, iar telefonul nu te mai pontează singur. Te întorci la lucru? Apasă „Reiau munca”.':
     'You have finished your shift, and your phone no longer checks you in by itself. Back at work? Press “Resume work”.',
+  'Programul tău s-a încheiat, iar telefonul nu te mai pontează. Mai lucrezi?':
+    'Your schedule has ended, and your phone no longer checks you in. Still working?',
   'Reiau munca': 'Resume work',
   'Ai reluat munca.': 'You have resumed work.',
   'Telefonul te pontează din nou singur când ești la lucru.':

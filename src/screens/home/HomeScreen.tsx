@@ -19,6 +19,7 @@ import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
 import { UpgradeBanner } from '../tabs/UpgradeBanner';
 import { DiscrepancyCard } from './DiscrepancyCard';
+import { EndedHoursCard } from './EndedHoursCard';
 import { Entering } from './Entering';
 import { HeroCard } from './HeroCard';
 import { HomeHeader } from './HomeHeader';
@@ -94,6 +95,7 @@ function HomeScreenContent() {
           <Entering accessibilityRole="summary" delay={100}>
             <HeroCard {...hero} isFocused={isFocused} onReadAgain={home.readHistoryAgain} />
           </Entering>
+          {!hero.isCheckedIn && <EndedHoursCard />}
           <UpdateNotice />
           <HomeUpdatesPanel work={home.work} />
           <DiscrepancyCard onVerify={dispute} visits={home.recordedVisits} />

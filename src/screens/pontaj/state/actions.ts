@@ -30,6 +30,7 @@ import {
   explainPendingManualResult,
   offerReset,
   tell,
+  tellBackAtWork,
   tellFailure,
   tellSuccess,
 } from './alerts';
@@ -244,7 +245,7 @@ export class PontajActions {
     const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());
     const isLeftToPhone = facts.recordsAlone && !(canSelfClock && facts.readFix());
     if (!facts.isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(facts);
-    tellSuccess('Ai reluat munca.', 'Telefonul te pontează din nou singur când ești la lucru.');
+    tellBackAtWork();
   }
 
   private async resolveConflict(error: string): Promise<void> {

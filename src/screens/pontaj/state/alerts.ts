@@ -21,6 +21,10 @@ export function tellFailure(title: string, message: string): void {
   tell(title, message);
 }
 
+export function tellBackAtWork(): void {
+  tellSuccess('Ai reluat munca.', 'Telefonul te pontează din nou singur când ești la lucru.');
+}
+
 export async function explainMissingPhoto(isCameraRefusedForGood: boolean): Promise<void> {
   if (!isCameraRefusedForGood) return tell('Foto necesara', 'Pentru check-in manual este necesara o fotografie.');
   const next = await alertService.show({

@@ -13,7 +13,7 @@ import { getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import { type AutomationSchedule, ScheduleTimerService } from '.';
+import { type AutomationSchedule, ScheduleTimerService, scheduledDutyStop } from '.';
 import { planNotices } from './notices';
 
 const STATE_KEY = '@schedule_timer_state';
@@ -464,7 +464,7 @@ test('the end of duty that a scheduled check-out wrote is taken back before the 
   jest.setSystemTime(at('2026-06-15', '07:00'));
   await service.configure(fixed('08:00', '16:00'), tracking);
   await passTo(at('2026-06-15', '17:00'));
-  expect(dutyStop).not.toBeNull();
+  expect(scheduledDutyStop.getState().at).toBe(dutyStop!.stoppedAt);
   await passTo(at('2026-06-16', '09:00'));
   expect(dutyStop).toBeNull();
   expect(timeTrackingService.clearExplicitDutyStop).toHaveBeenCalledWith('c1', 'ana');

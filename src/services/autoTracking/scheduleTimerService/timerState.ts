@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import { keyValue } from '#platform/keyValue';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
@@ -21,6 +22,9 @@ export interface ScheduleTimerState extends Partial<CompleteSessionOwner> {
   schedule?: AutomationSchedule;
 }
 
+/** When his schedule has last ended a worker's duty. */
+export const scheduledDutyStop = createStore<{ at?: number }>(() => ({}));
+
 export function createTimerState(owner: CompleteSessionOwner | null): ScheduleTimerState {
   const nothingDone = { isCheckInTriggered: false, isCheckOutTriggered: false, checkOutTriedAt: 0 };
   return { ...owner, ...nothingDone, lastConfiguredAt: 0, scheduledDate: '' };
@@ -30,9 +34,13 @@ export function createTimerState(owner: CompleteSessionOwner | null): ScheduleTi
 export async function readTimerState(): Promise<ScheduleTimerState | null> {
   const text = await keyValue.getItem(STATE_KEY).catch(() => null);
   const stored: unknown = text && attempt(() => JSON.parse(text));
-  return isRecord(stored) ? { ...createTimerState(null), ...stored } : null;
+  if (!isRecord(stored)) return null;
+  const state: ScheduleTimerState = { ...createTimerState(null), ...stored };
+  scheduledDutyStop.setState({ at: state.dutyStoppedAt });
+  return state;
 }
 
 export async function writeTimerState(state: ScheduleTimerState): Promise<void> {
+  scheduledDutyStop.setState({ at: state.dutyStoppedAt });
   await keyValue.setItem(STATE_KEY, JSON.stringify(state)).catch(() => undefined);
 }

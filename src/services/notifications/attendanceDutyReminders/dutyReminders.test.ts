@@ -22,7 +22,7 @@ const MINUTE = 60_000;
 const { companyId, workerId } = WORKER;
 const SESSION = { projectId: 'bloc-a', companyId, workerId };
 
-let session: (typeof SESSION & { sessionGeneration?: number }) | null;
+let session: (typeof SESSION & { sessionGeneration?: number; startedAt?: number }) | null;
 let pendingCheckOut: object | null;
 let continuation: object;
 let stop: () => void;
@@ -315,7 +315,15 @@ test.each([
     'Programul s-a terminat',
     TO - 30 * MINUTE,
   ],
-])('the end of a day is told once, to a worker %s', async (_, mode, title, at) => {
+  [
+    'who has taken up work again after his schedule had ended his visit',
+    'scheduled_auto',
+    'Continui munca în afara programului?',
+    TO,
+    TO - 20 * MINUTE,
+  ],
+])('the end of a day is told once, to a worker %s', async (_, mode, title, at, startedAt = FROM) => {
+  session = { ...SESSION, startedAt };
   const schedule = { scheduleType: 'fixed', fixedStartTime: '08:00', fixedEndTime: '15:30' };
   jest.spyOn(scheduleTimerService, 'knownSchedule').mockResolvedValue(schedule);
   await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);

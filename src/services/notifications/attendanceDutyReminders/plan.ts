@@ -35,7 +35,7 @@ export interface Duty {
   now: number;
   /** The phone sees the worker leave, and ends his visit. Null until that is known. */
   isWatched: boolean | null;
-  /** Where the phone ends his visit with the shift, wherever he is: from then on he can only take work up again. */
+  /** Where the phone ends his visit with the shift, wherever he is. */
   schedule: AutomationSchedule | null;
 }
 
@@ -101,8 +101,9 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   }
   if (!interval) return null;
   const { endTsUtc } = interval;
-  if (schedule) {
-    const shiftEnd = lastEndWithin(schedule, interval, officeTime.now()) ?? endTsUtc;
+  const shiftEnd = schedule && (lastEndWithin(schedule, interval, officeTime.now()) ?? endTsUtc);
+  // What he has begun after it ends no more with his shift than anybody else's.
+  if (shiftEnd && (session.startedAt ?? 0) < shiftEnd) {
     const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
     return notice('cutoff', shiftEnd, title, body);
   }
