@@ -3,12 +3,12 @@ import { isFeedOwner, type WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { useWorkerSession } from './useWorkerSession';
 
-const NONE: WorkerNotification[] = [];
+const NONE = { items: [] as WorkerNotification[], unreadCount: 0, wasFed: false };
 
 /** The signed-in worker's own notifications, newest first. */
-export function useNotificationFeed(): { items: WorkerNotification[]; unreadCount: number } {
+export function useNotificationFeed(): typeof NONE {
   const { key } = useWorkerSession();
-  const { owner, items, unreadCount, refresh } = useNotificationStore();
+  const { owner, items, unreadCount, wasFed, refresh } = useNotificationStore();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another feed
   useEffect(() => {
@@ -16,5 +16,5 @@ export function useNotificationFeed(): { items: WorkerNotification[]; unreadCoun
     refresh().catch(() => undefined);
   }, [refresh, key]);
 
-  return isFeedOwner(owner) ? { items, unreadCount } : { items: NONE, unreadCount: 0 };
+  return isFeedOwner(owner) ? { items, unreadCount, wasFed } : NONE;
 }

@@ -7,13 +7,15 @@ interface NotificationState {
   /** Whose items these are. They may be shown only while he is signed in. */
   owner: CompleteSession | null;
   items: WorkerNotification[];
+  /** Then no items mean that there are none. */
+  wasFed: boolean;
   unreadCount: number;
   refresh(): Promise<void>;
   markRead(id: string): Promise<void>;
   markAllRead(): Promise<void>;
 }
 
-const EMPTY = { owner: null, items: [], unreadCount: 0 };
+const EMPTY = { owner: null, items: [], wasFed: false, unreadCount: 0 };
 
 /** The feed as screens show it. */
 export const useNotificationStore = create<NotificationState>((set, get) => {
@@ -23,10 +25,11 @@ export const useNotificationStore = create<NotificationState>((set, get) => {
       return;
     }
     const items = await notificationFeed.listNotifications(owner);
+    const wasFed = await notificationFeed.wasFed(owner);
     const held = get();
     // Most refreshes find nothing new, and draw nothing again.
-    if (!isFeedOwner(owner) || (items === held.items && isFeedOwner(held.owner))) return;
-    set({ owner, items, unreadCount: items.filter(({ read }) => !read).length });
+    if (!isFeedOwner(owner) || (items === held.items && wasFed === held.wasFed && isFeedOwner(held.owner))) return;
+    set({ owner, items, wasFed, unreadCount: items.filter(({ read }) => !read).length });
   };
   const change = async (apply: (owner: CompleteSession) => Promise<unknown>) => {
     const owner = captureFeedOwner();

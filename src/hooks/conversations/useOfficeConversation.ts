@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { ReadState } from '@/services/foundation/readState';
 import { type ConversationThreadView, getMobileAgentRelease1Conversation } from '@/services/mobileAgent/bridge';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
 import { useFocusedRun } from '../useFocusedRun';
@@ -6,15 +7,15 @@ import { useFocusedRun } from '../useFocusedRun';
 /** The newest page of the conversation with the office, for a list that leads to it. A new `reason` reads it again. */
 export function useOfficeConversation(isOffline: boolean, reason: string | number) {
   const [view, setView] = useState<ConversationThreadView | null>(null);
-  const [load, setLoad] = useState<'running' | 'failed' | 'done'>('running');
+  const [state, setState] = useState<ReadState>('loading');
 
   useFocusedRun(`${isOffline}:${reason}`, async (isCurrent) => {
-    setLoad('running');
+    setState('loading');
     const answer = await getMobileAgentRelease1Conversation({ view: 'office', localOnly: isOffline }).catch(() => null);
     if (!isCurrent()) return;
     if (answer) setView(answer);
-    setLoad(answer && (isOffline || answer.remoteAvailable) ? 'done' : 'failed');
+    setState(answer && (isOffline || answer.remoteAvailable) ? 'ready' : 'error');
   });
 
-  return { view, isLoading: load === 'running', hasFailed: load === 'failed', isBlocked: isReadRefused(view) };
+  return { view, state, isBlocked: isReadRefused(view) };
 }

@@ -59,9 +59,9 @@ function Inbox() {
       >
         <WorkerSearchField value={search} onChangeText={setSearch} placeholder={copy('Caută în conversații')} />
         {isOffline && <AlertText>Fără internet. Vezi mesajele disponibile pe acest telefon.</AlertText>}
-        {office.hasFailed && <AlertText>Nu am putut actualiza conversațiile. Încearcă din nou.</AlertText>}
+        {office.state === 'error' && <AlertText>Nu am putut actualiza conversațiile. Încearcă din nou.</AlertText>}
         {office.isBlocked && <AlertText>Accesul la mesaje trebuie verificat. Autentifică-te din nou.</AlertText>}
-        {office.isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
+        {office.state === 'loading' && <ActivityIndicator color={GN_ACCENTS.steel} />}
         {!office.isBlocked && <OfficeEntry {...office} search={search} />}
         {!office.isBlocked && office.view?.hasMore && (
           <CopyText style={type.small}>Deschide conversația pentru a încărca și mesajele mai vechi.</CopyText>
@@ -81,18 +81,13 @@ function Inbox() {
   );
 }
 
-function OfficeEntry({
-  view,
-  isLoading,
-  hasFailed,
-  search,
-}: ReturnType<typeof useOfficeConversation> & { search: string }) {
+function OfficeEntry({ view, state, search }: ReturnType<typeof useOfficeConversation> & { search: string }) {
   const { copy } = useMobileCopy();
   const messages = view?.messages ?? [];
   const last = messages.at(-1);
   const preview = last ? previewOf(last) : '';
   if (!last && !view?.hasMore) {
-    if (isLoading || hasFailed) return null;
+    if (state !== 'ready') return null;
     return (
       <WorkerListEmpty
         icon="chatbubble-outline"
@@ -102,7 +97,7 @@ function OfficeEntry({
     );
   }
   if (!matchesWorkerSearch(search, ['Birou', preview, ...messages.map(({ body }) => body)])) {
-    if (isLoading) return null;
+    if (state === 'loading') return null;
     return (
       <WorkerListEmpty icon="search-outline" title={copy('Niciun rezultat')} body={copy('Încearcă un alt nume.')} />
     );

@@ -35,7 +35,7 @@ function ConversationDirectory() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
   const [search, setSearch] = useState('');
-  const { rows, isOffline, isLoading, notice, knowsAssignments, isPartial, refresh } = useDestinations();
+  const { rows, isOffline, isLoading, isWhole, notice, knowsAssignments, isPartial, refresh } = useDestinations();
   const found = rows.filter(({ title }) => matchesWorkerSearch(search, [title]));
   return (
     <View style={[layout.page, { paddingTop: top }]}>
@@ -72,7 +72,7 @@ function ConversationDirectory() {
         </View>
         {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
         {found.length > 0 && <Destinations rows={found} />}
-        {found.length === 0 && !isLoading && (
+        {found.length === 0 && (search || isWhole) && (
           <WorkerListEmpty
             icon="chatbubbles-outline"
             title={copy(search ? 'Niciun rezultat' : 'Nicio conversație disponibilă aici')}

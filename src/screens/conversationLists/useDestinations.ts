@@ -34,6 +34,7 @@ export function useDestinations() {
   const isOffline = !usePhoneIsOnline();
   const [destinations, setDestinations] = useState<ConversationDestinations | null>(null);
   const [isLoading, setLoading] = useState(true);
+  const [isConfirmed, setConfirmed] = useState(false);
   const [notice, setNotice] = useState<string | null>(null);
   const [refreshes, setRefreshes] = useState(0);
 
@@ -50,6 +51,7 @@ export function useDestinations() {
       const fresh = isCurrent() && (await listMobileAgentRelease1ConversationDestinations());
       if (!fresh || !isCurrent()) return;
       setDestinations({ ...fresh, partial: fresh.partial || sync === 'partial' });
+      setConfirmed(sync === 'complete');
       if (sync === 'error' || sync === 'unknown') setNotice(FAILED);
       if (sync === 'disabled') setNotice('Mesageria este oprită temporar. Conversațiile salvate rămân disponibile.');
     } catch {
@@ -77,6 +79,8 @@ export function useDestinations() {
     isOffline,
     isLoading,
     notice,
+    /** The server has told all there is. */
+    isWhole: isConfirmed && scope !== null,
     knowsAssignments: scope !== null,
     isPartial: destinations?.partial === true || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
     refresh: () => setRefreshes(refreshes + 1),

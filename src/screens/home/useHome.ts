@@ -53,7 +53,7 @@ export function useHome() {
   );
 
   const { schedule, myProjects: projects } = server;
-  const ready = !server.isLoading && server.status === 'ok';
+  const ready = server.state === 'ready';
   const projectName = shiftProjectName(truth.activeSession, projects, todayOfDashboard(dashboard, today).todayEntry);
   const knownSchedule = dashboard?.schedule;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day has another tomorrow

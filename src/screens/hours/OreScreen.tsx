@@ -68,9 +68,9 @@ function LocalHistoryNotice({ localHistory: { available, error, coverage, isLoad
 
 function Body(history: HoursHistory) {
   const { copy } = useMobileCopy();
-  const { rows, pay, localHistory } = history;
-  if (rows.length === 0 && history.isLoading) {
-    if (history.isOnline || localHistory.isLoading) return <BusyNotice text={copy('Îți adunăm orele…')} />;
+  const { rows, state, pay, localHistory } = history;
+  if (rows.length === 0 && state === 'loading') return <BusyNotice text={copy('Îți adunăm orele…')} />;
+  if (rows.length === 0 && state === 'offline') {
     return (
       <CentredNotice
         body={copy('Orele primite de firmă apar când revine internetul.')}
@@ -79,7 +79,7 @@ function Body(history: HoursHistory) {
       />
     );
   }
-  if (rows.length === 0 && !localHistory.error) {
+  if (state === 'empty' && !localHistory.error) {
     return (
       <CentredNotice
         body={copy(
@@ -94,7 +94,7 @@ function Body(history: HoursHistory) {
     <>
       {pay && <SalaryInkCard {...pay} spelledOut />}
       {pay && <ComparisonCard {...pay} toSend={hoursToSend(rows, pay.monthKey)} />}
-      {history.lacksServer && !history.isOnline && <CopyText style={type.small}>Istoric server neactualizat</CopyText>}
+      {history.lacksServer && <CopyText style={type.small}>Istoric server neactualizat</CopyText>}
       <CopyText accessibilityRole="header" style={[look.kicker, look.section]}>
         ZILELE TALE
       </CopyText>

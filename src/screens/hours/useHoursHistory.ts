@@ -5,9 +5,9 @@ import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
+import { stateOfList } from '@/services/foundation/readState';
 import { buildHoursRows, type HoursRow } from './hoursRows';
 
 const NONE: never[] = [];
@@ -40,9 +40,8 @@ export function useHoursHistory() {
     localHistory,
     serverEntries,
     pay: useMonthPay(payroll),
-    isLoading: server.isLoading || localHistory.isLoading,
-    lacksServer: server.isLoading,
-    isOnline: usePhoneIsOnline() && !server.error,
+    state: localHistory.isLoading ? 'loading' : stateOfList(server.state, rows),
+    lacksServer: server.state === 'offline' || server.state === 'error',
     /** As it is now: the office may decide while its sheet is open. */
     chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),
     isDisputing: chosen?.isDisputed ?? false,

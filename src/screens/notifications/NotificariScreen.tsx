@@ -10,6 +10,7 @@ import { SectionLabel } from '@/components/SectionLabel';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { FontScaleText } from '@/components/text';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
+import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { useMobileCopy, useTranslation } from '@/i18n';
@@ -39,7 +40,9 @@ function NotificationFeed() {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
-  const { items } = useNotificationFeed();
+  const { items, wasFed } = useNotificationFeed();
+  const { state } = useMobileSessionBootstrap();
+  const isAwaited = state === 'loading' || state === 'ready';
   const unread = items.filter(({ read }) => !read);
   const earlier = items.filter(({ read }) => read);
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
@@ -60,7 +63,12 @@ function NotificationFeed() {
         <MessagesShortcut />
         <FontScaleText style={styles.subtitle}>{t('workerScreens.inboxSubtitle')}</FontScaleText>
         <AuroraRule />
-        {items.length === 0 && <NothingYet />}
+        {items.length === 0 && wasFed && <NothingYet />}
+        {items.length === 0 && !wasFed && (
+          <FontScaleText style={[styles.muted, styles.centred]}>
+            {copy(isAwaited ? 'Se încarcă notificările…' : 'Notificările nu pot fi actualizate acum.')}
+          </FontScaleText>
+        )}
         {isLarge && readAll}
         <Section title={copy('Nou')} count={unread.length} items={unread} />
         <Section title={copy('Mai devreme')} items={earlier} />

@@ -2,7 +2,7 @@ import { monthTotals, mustStackTotals, offlineMapsDetail, offlineMapsMessage } f
 
 const MONTH = { monthHours: 12, daysWorkedThisMonth: 2, hoursCompleteness: 'complete' } as const;
 const totals = (change: Partial<Parameters<typeof monthTotals>[0]>) =>
-  monthTotals({ stats: MONTH, status: 'ok', isLoading: false, isOnline: true, ...change });
+  monthTotals({ stats: MONTH, status: 'ok', state: 'ready', isOnline: true, ...change });
 
 test('a whole month gives its totals and a level', () => {
   const level = { level: 2, xp: 20, nextLevelXp: 300 };
@@ -20,12 +20,12 @@ test.each([
   expect([hours, days, isPartial, level]).toEqual([...shown, null]);
 });
 
-test.each([
+test.each<[Parameters<typeof totals>[0], string]>([
   [{ status: 'expired', isOnline: false }, 'Sesiunea nu mai permite'],
-  [{ isOnline: false, isLoading: true }, 'ultimul total primit'],
+  [{ isOnline: false, state: 'loading' }, 'ultimul total primit'],
   [{ isOnline: false, stats: null }, 'Fără internet. Totalul de pe server nu este disponibil;'],
-  [{ isLoading: true }, 'Se actualizează'],
-  [{ isLoading: true, stats: undefined }, 'Se citește'],
+  [{ state: 'loading' }, 'Se actualizează'],
+  [{ state: 'loading', stats: undefined }, 'Se citește'],
   [{ stats: null }, 'nu este disponibil acum'],
 ])('%j is explained', (change, words) => {
   expect(totals(change).notice).toContain(words);

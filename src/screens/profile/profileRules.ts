@@ -1,3 +1,4 @@
+import type { ReadState } from '@/services/foundation/readState';
 import type { OfflinePackSyncResult } from '@/services/sites/offlineMapPacks';
 import { type DashboardStats, isEndedSessionStatus } from '@/services/workerSession/mobileSessionBootstrap';
 import { calculateLevel, formatHoursMinutes, type WorkerLevel } from '@/utils/gamificationUtils';
@@ -17,7 +18,7 @@ export interface MonthTotals {
 interface ServerMonth {
   stats: DashboardStats | null | undefined;
   status: string;
-  isLoading: boolean;
+  state: ReadState;
   isOnline: boolean;
 }
 
@@ -38,7 +39,7 @@ export function monthTotals(server: ServerMonth): MonthTotals {
   };
 }
 
-function totalsNotice({ status, isLoading, isOnline }: ServerMonth, hasTotals: boolean): string | null {
+function totalsNotice({ status, state, isOnline }: ServerMonth, hasTotals: boolean): string | null {
   if (isEndedSessionStatus(status)) {
     return 'Sesiunea nu mai permite citirea totalului de pe server. Reconectează-te pentru actualizare.';
   }
@@ -47,7 +48,8 @@ function totalsNotice({ status, isLoading, isOnline }: ServerMonth, hasTotals: b
       ? 'Fără internet. Acesta este ultimul total primit de la server; se actualizează la reconectare.'
       : 'Fără internet. Totalul de pe server nu este disponibil; orele de pe telefon sunt în Orele mele.';
   }
-  if (isLoading) return hasTotals ? 'Se actualizează totalul de pe server…' : 'Se citește totalul de pe server…';
+  if (state === 'loading')
+    return hasTotals ? 'Se actualizează totalul de pe server…' : 'Se citește totalul de pe server…';
   return hasTotals ? null : 'Totalul de pe server nu este disponibil acum. Orele de pe telefon sunt în Orele mele.';
 }
 

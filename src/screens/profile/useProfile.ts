@@ -29,7 +29,7 @@ export function useProfile() {
 
   return {
     name: user?.name || copy(worker.singular),
-    totals: monthTotals({ ...server, stats: server.myStats, isLoading: server.isLoading && !server.error, isOnline }),
+    totals: monthTotals({ ...server, stats: server.myStats, isOnline }),
     overlay,
     setOverlay,
     languageChange,

@@ -6,7 +6,6 @@ import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
@@ -38,13 +37,12 @@ export function Siguranta() {
 
 function SafetyContent({ retry }: { retry(): void }) {
   const safety = useMySafety();
-  const isOnline = usePhoneIsOnline();
   if (safety.hasFailed) return <SafetyFailure retry={retry} />;
   return (
     <>
       <SiteRequirements safety={safety} />
       {safety.records === undefined ? (
-        isOnline && <ActivityIndicator color={TONES.blue.base} size="large" />
+        safety.state === 'loading' && <ActivityIndicator color={TONES.blue.base} size="large" />
       ) : (
         <Records records={safety.records} />
       )}

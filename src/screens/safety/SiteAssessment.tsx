@@ -3,15 +3,9 @@ import { View } from 'react-native';
 import { ActionButton, IconLine } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
-import {
-  equipmentWords,
-  hazardWords,
-  type SiteSafetyAssessment,
-  versionWords,
-  type WorkerSafetyRecords,
-} from './safetyRecords';
+import { equipmentWords, hazardWords, type SiteSafetyAssessment, versionWords } from './safetyRecords';
+import type { MySafety } from './useMySafety';
 
 const WITHOUT_ASSESSMENT = {
   unavailable: 'Evaluarea locației nu poate fi confirmată. Cere responsabilului SSM să verifice configurația.',
@@ -19,13 +13,12 @@ const WITHOUT_ASSESSMENT = {
   notConfigured: 'Firma nu a configurat o evaluare pentru această locație. Asta nu înseamnă că nu există riscuri.',
 };
 
-export function SiteAssessment({ records }: { records: WorkerSafetyRecords | undefined }) {
+export function SiteAssessment({ records, state }: Pick<MySafety, 'records' | 'state'>) {
   const { copy } = useMobileCopy();
-  const isOnline = usePhoneIsOnline();
   if (records === undefined) {
     return (
       <CopyText accessibilityLiveRegion="polite" style={type.muted}>
-        {isOnline ? 'Se încarcă evaluarea locației…' : 'Evaluarea locației apare când revine internetul.'}
+        {state === 'loading' ? 'Se încarcă evaluarea locației…' : 'Evaluarea locației apare când revine internetul.'}
       </CopyText>
     );
   }

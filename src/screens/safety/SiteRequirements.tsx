@@ -42,7 +42,7 @@ export function SiteRequirements({ safety }: { safety: MySafety }) {
           Lista locațiilor este parțială. Cere firmei să verifice locația care lipsește.
         </CopyText>
       )}
-      {!!projectId && <SiteAssessment records={safety.records} />}
+      {!!projectId && <SiteAssessment {...safety} />}
 
       <WorkerSheet dark onClose={() => setChoosing(false)} scrollable title={chooseWords} visible={isChoosing}>
         <View style={fieldLayout.group}>

@@ -117,6 +117,9 @@ const unpostedOf = ({ items, unposted }: NotificationFeedState) =>
 export const notificationFeed = {
   listNotifications: (owner: Owner = captureFeedOwner()) => access(owner, [], ({ items }) => [items]),
 
+  /** Whether the office has ever told what there is: before, an empty feed says nothing. */
+  wasFed: (owner: Owner) => access(owner, false, ({ seededSources }) => [Object.keys(seededSources).length > 0]),
+
   /** Answers the items that were new. */
   appendNotifications: (offered: readonly NewNotification[], owner: Owner = captureFeedOwner()) =>
     access<WorkerNotification[]>(owner, [], (state) => {

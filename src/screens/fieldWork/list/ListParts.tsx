@@ -9,7 +9,8 @@ import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
-import { emptyState, type FieldFilter, MOST_SUBJECTS, syncBanner } from './listRules';
+import { isRead } from '@/services/foundation/readState';
+import { emptyState, type FieldFilter, listState, MOST_SUBJECTS, syncBanner } from './listRules';
 import type { FieldList } from './useFieldList';
 
 export function AboveList({ screen }: { screen: FieldList }) {
@@ -21,9 +22,9 @@ export function AboveList({ screen }: { screen: FieldList }) {
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
-      label: screen.isLoading
-        ? copy('De verificat')
-        : copy('De verificat ({{count}})', { count: screen.attentionCount }),
+      label: isRead(listState(screen))
+        ? copy('De verificat ({{count}})', { count: screen.attentionCount })
+        : copy('De verificat'),
     },
     { key: 'all', label: copy('Toate') },
     ...FIELD_SUBJECT_SECTIONS.filter(({ type }) => type !== 'site').map(({ type, label }) => ({

@@ -6,6 +6,7 @@ import {
   type fieldSubjectSyncState,
   fieldSubjectTitle,
 } from '@/services/fieldWork/fieldSubjects';
+import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 
 export type FieldFilter = 'attention' | 'all' | FieldSubjectType;
@@ -49,12 +50,18 @@ export function syncBanner({ sync, isLoading, error }: FieldListState): string |
 }
 
 /** An empty list is called free only when the server has confirmed all of it. */
-export function emptyState({ list, sync, isBusy }: FieldListState) {
-  if (list.length > 0) {
+export function listState({ list, sync, isBusy, error }: FieldListState): ReadState {
+  const answer = list.length > 0 || sync === 'complete' ? list : undefined;
+  return readStateOf({ answer, error: error ?? undefined }, isBusy);
+}
+
+export function emptyState(screen: FieldListState) {
+  const state = listState(screen);
+  if (state === 'ready') {
     const action = { label: 'Vezi toate activitățile', does: 'showAll' } as const;
     return { title: 'Nimic în această selecție', body: 'Schimbă filtrul sau caută alt cuvânt.', action };
   }
-  if (sync === 'complete') {
+  if (state === 'empty') {
     return {
       title: 'Lista ta este liberă',
       body: 'Lucrările primite și răspunsurile la cererile tale vor apărea aici.',
@@ -63,6 +70,6 @@ export function emptyState({ list, sync, isBusy }: FieldListState) {
   return {
     title: 'Lista nu este încă disponibilă',
     body: 'Nu putem confirma încă lista serverului. Încearcă actualizarea când ai internet.',
-    action: isBusy ? undefined : ({ label: 'Încearcă din nou', does: 'refresh' } as const),
+    action: screen.isBusy ? undefined : ({ label: 'Încearcă din nou', does: 'refresh' } as const),
   };
 }

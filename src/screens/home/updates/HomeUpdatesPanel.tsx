@@ -25,9 +25,9 @@ export const HomeUpdatesPanel = memo(({ work }: { work: HomeWork }) => {
 function OwnedUpdates({ work }: { work: HomeWork }) {
   useMobileCopy();
   const updates = useHomeUpdates(work);
-  const { notification, workItem, isWorkLoading, hasWorkFailed, feedLoad, tomorrow, workbench } = updates;
+  const { notification, workItem, workState, feedState, tomorrow, workbench } = updates;
   const preview = officePreview(updates.office);
-  const hasNews = preview !== null || notification || workItem || isWorkLoading || hasWorkFailed || feedLoad !== 'done';
+  const hasNews = preview !== null || notification || workItem || workState !== 'ready' || feedState !== 'ready';
   return (
     <>
       {hasNews ? <Panel {...updates} preview={preview} /> : <Doors {...updates} />}
@@ -47,7 +47,7 @@ function OwnedUpdates({ work }: { work: HomeWork }) {
 
 function Panel({ preview, ...updates }: HomeUpdates & { preview: string | null }) {
   const { copy } = useMobileCopy();
-  const { offline, workItem, workbench, notification, feedLoad, open } = updates;
+  const { offline, workItem, workbench, notification, workState, feedState, open } = updates;
   const busy = (label: string) => <ActivityIndicator accessibilityLabel={label} color={INK_SURFACES.textMuted} />;
   return (
     <View style={look.card} testID="home-updates">
@@ -60,14 +60,16 @@ function Panel({ preview, ...updates }: HomeUpdates & { preview: string | null }
       <AuroraRule />
       {offline && <CopyText style={look.note}>Fără internet · ultimele informații salvate</CopyText>}
       {preview !== null && <OfficeRow {...updates} preview={preview} />}
-      {updates.office.error && !offline && <TextLink label={copy('Încearcă din nou')} onPress={updates.reload} />}
+      {updates.office.state === 'error' && !offline && (
+        <TextLink label={copy('Încearcă din nou')} onPress={updates.reload} />
+      )}
 
       {workItem ? (
         <HomeWorkRow item={workItem} state={workbench} />
       ) : (
-        updates.isWorkLoading && busy(copy('Se încarcă lucrările…'))
+        workState === 'loading' && busy(copy('Se încarcă lucrările…'))
       )}
-      {updates.hasWorkFailed && (
+      {workState === 'error' && (
         <TextLink
           label={copy('Lucrările nu pot fi actualizate acum. Deschide lista pentru a reîncerca.')}
           onPress={() => open('/teren')}
@@ -79,9 +81,9 @@ function Panel({ preview, ...updates }: HomeUpdates & { preview: string | null }
       {notification ? (
         <TopNotificationRow item={notification} onPress={() => updates.openNotification(notification)} />
       ) : (
-        feedLoad === 'loading' && busy(copy('Se încarcă notificările…'))
+        feedState === 'loading' && busy(copy('Se încarcă notificările…'))
       )}
-      {feedLoad === 'failed' && (
+      {feedState === 'error' && (
         <TextLink
           label={copy('Notificările nu pot fi actualizate acum.')}
           onPress={() => open('/notificari')}

@@ -43,12 +43,12 @@ function Row({ label, head, isBusy = false, onPress, children }: RowProps) {
   );
 }
 
-export function OfficeRow({ office: { last, loading }, isNew, open, preview }: HomeUpdates & { preview: string }) {
+export function OfficeRow({ office: { last, state }, isNew, open, preview }: HomeUpdates & { preview: string }) {
   const { copy } = useMobileCopy();
   return (
     <Row
       head={<AuroraIdentity name={copy('Birou')} size={42} />}
-      isBusy={loading && !last}
+      isBusy={state === 'loading' && !last}
       label={last ? `${copy('Birou')}. ${preview}` : copy('Deschide conversațiile')}
       onPress={() => open(last ? { pathname: '/conversatie', params: { view: 'office' } } : '/conversatii')}
     >

@@ -1,5 +1,6 @@
 import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
 import { copy } from '@/i18n/copy';
+import type { ReadState } from '@/services/foundation/readState';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import type { WorkerNotification } from '@/services/notifications';
 import { isSameMessageDay, messageDay, messageTime } from '@/utils/messageTime';
@@ -32,16 +33,15 @@ export function isUnreadMessage(message: ConversationMessage, feed: readonly Wor
 export interface OfficeState {
   last: ConversationMessage | undefined;
   isBlocked: boolean;
-  loading: boolean;
-  error: boolean;
+  state: ReadState;
 }
 
 /** Null when there is nothing to say of the office's conversation. */
-export function officePreview({ last, isBlocked, loading, error }: OfficeState): string | null {
+export function officePreview({ last, isBlocked, state }: OfficeState): string | null {
   if (last) return authorPrefixOf(last) + previewOf(last);
   if (isBlocked) return copy('Accesul la mesaje trebuie verificat.');
-  if (loading) return copy('Se încarcă mesajele…');
-  return error ? copy('Conversațiile nu pot fi actualizate acum.') : null;
+  if (state === 'loading') return copy('Se încarcă mesajele…');
+  return state === 'error' ? copy('Conversațiile nu pot fi actualizate acum.') : null;
 }
 
 export function timeLabel(time: number | undefined): string {

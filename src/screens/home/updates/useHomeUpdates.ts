@@ -9,29 +9,28 @@ import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import type { ReadState } from '@/services/foundation/readState';
 import type { WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isUnreadMessage, messageSignature, type OfficeState, topNotification } from './updatesRules';
 import { useHomeWorkbench } from './useHomeWorkbench';
 import type { HomeWork } from './workbenchItems';
 
-type Load = 'loading' | 'failed' | 'done';
-
 export function useHomeUpdates(work: HomeWork) {
   const { isCurrent } = useWorkerSession();
   const isFocused = useIsScreenFocused();
   const offline = !usePhoneIsOnline();
   const { items: feed } = useNotificationFeed();
-  const [feedLoad, setFeedLoad] = useState<Load>('loading');
+  const [feedState, setFeedState] = useState<ReadState>('loading');
   const [reloads, setReloads] = useState(0);
   const [hasOpenFailed, setOpenFailed] = useState(false);
 
   const reason = `${reloads}:${messageSignature(feed)}`;
-  const { view: conversation, isLoading, hasFailed, isBlocked } = useOfficeConversation(offline, reason);
+  const { view: conversation, state, isBlocked } = useOfficeConversation(offline, reason);
   useFocusedRun(`${offline}:${reason}`, async (isValid) => {
-    setFeedLoad('loading');
+    setFeedState('loading');
     const [{ status }] = await Promise.allSettled([useNotificationStore.getState().refresh()]);
-    if (isValid()) setFeedLoad(status === 'fulfilled' ? 'done' : 'failed');
+    if (isValid()) setFeedState(status === 'fulfilled' ? 'ready' : 'error');
   });
   useEffect(() => {
     if (!isFocused) return;
@@ -42,7 +41,7 @@ export function useHomeUpdates(work: HomeWork) {
 
   const messages = (!isBlocked && conversation?.messages) || [];
   const last = messages.at(-1);
-  const office: OfficeState = { last, isBlocked, loading: isLoading, error: hasFailed };
+  const office: OfficeState = { last, isBlocked, state };
   const workbench = useHomeWorkbench({ messages, work, offline, isCurrent });
   const openItem = useOpenWorkerNotification();
   return {
@@ -52,10 +51,9 @@ export function useHomeUpdates(work: HomeWork) {
     workbench,
     workItem: isBlocked ? undefined : workbench.plan.now[0],
     tomorrow: isBlocked ? [] : workbench.plan.tomorrow,
-    isWorkLoading: !isBlocked && workbench.loading,
-    hasWorkFailed: !isBlocked && workbench.error,
+    workState: isBlocked ? 'ready' : workbench.state,
     notification: topNotification(feed),
-    feedLoad,
+    feedState,
     hasOpenFailed,
     reload: () => setReloads((count) => count + 1),
     open(screen: Href): void {

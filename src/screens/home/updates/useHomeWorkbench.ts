@@ -7,6 +7,7 @@ import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
+import type { ReadState } from '@/services/foundation/readState';
 import { handleMobileAgentRelease1Wake, listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { singleFlight } from '@/utils/async';
 import { officeTime } from '@/utils/time';
@@ -17,7 +18,7 @@ interface WorkbenchOptions extends Pick<WorkbenchInput, 'messages' | 'work'> {
   isCurrent(): boolean;
 }
 
-const UNREAD = { subjects: [] as FieldSubjectSnapshot[], loading: true, isConfirmed: false, error: false };
+const UNREAD = { subjects: [] as FieldSubjectSnapshot[], isConfirmed: false, state: 'loading' as ReadState };
 
 const listSubjects = () => listMobileAgentRelease1FieldSubjects({ limit: 500 });
 
@@ -27,23 +28,27 @@ export function useHomeWorkbench({ messages, work, offline, isCurrent }: Workben
   const isFocused = useIsScreenFocused();
   // Shifts end, and tomorrow comes.
   useMinuteClock(isFocused);
-  const [{ subjects, loading, isConfirmed, error }, setState] = useState(UNREAD);
+  const [{ subjects, isConfirmed, state }, setState] = useState(UNREAD);
 
   useEffect(() => {
     if (!isFocused) return;
     let hasEnded = false;
     const isValid = () => !hasEnded && isCurrent();
     const show = (change: Partial<typeof UNREAD>) => {
-      if (isValid()) setState((last) => ({ ...last, ...change, loading: false }));
+      if (isValid()) setState((last) => ({ ...last, state: last.state === 'error' ? 'error' : 'ready', ...change }));
     };
     const refresh = singleFlight(async () => {
       try {
         show({ subjects: await listSubjects() });
         if (offline || !isValid()) return;
         const sync = fieldSubjectSyncState(await handleMobileAgentRelease1Wake());
-        show({ subjects: await listSubjects(), isConfirmed: sync === 'complete', error: sync === 'error' });
+        show({
+          subjects: await listSubjects(),
+          isConfirmed: sync === 'complete',
+          state: sync === 'error' ? 'error' : 'ready',
+        });
       } catch {
-        show({ error: true });
+        show({ state: 'error' });
       }
     });
     void refresh();
@@ -61,8 +66,7 @@ export function useHomeWorkbench({ messages, work, offline, isCurrent }: Workben
   return {
     plan,
     pending: usePendingTaskTransitions(taskIds, isFocused),
-    loading,
-    error,
+    state,
     /** The server has not confirmed that this is all. */
     saved: offline || !isConfirmed,
     open({ route, params }: HomeWorkItem): void {

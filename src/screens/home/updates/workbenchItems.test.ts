@@ -28,7 +28,7 @@ test.each([
 });
 
 test('the worker’s own photo is previewed as such', () => {
-  expect(officePreview({ last: photo('done'), isBlocked: false, loading: true, error: true })).toBe('Tu: Fotografie');
+  expect(officePreview({ last: photo('done'), isBlocked: false, state: 'loading' })).toBe('Tu: Fotografie');
 });
 
 test('own open tasks come in the order of their urgency, three for now and two for tomorrow', () => {
