@@ -5,15 +5,13 @@ import type { DraftState, OpenDraft } from '@/services/foundation/drafts/openDra
 
 /** For an editor that is made anew for each worker: nothing of one worker's draft can then reach another. */
 export function useOpenDraft<Draft extends object, Editor>(
-  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'load' | 'keep' | 'close'>,
+  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'load' | 'keep' | 'close' | 'watch'>,
 ): DraftState<Draft> & { editor: Editor } {
   useEffect(() => {
     void editor.load();
-    const stop = appState.subscribe((state) => {
-      if (state !== 'active') void editor.keep();
-    });
+    const stops = [appState.subscribe((state) => void (state !== 'active' && editor.keep())), editor.watch()];
     return () => {
-      stop();
+      for (const stop of stops) stop();
       editor.close();
     };
   }, [editor]);

@@ -18,12 +18,10 @@ interface QueuedMaterialWorkCardProps {
   onRetry(operationId: string): Promise<unknown>;
   /** Follows every retry, so that the row shows its real state also after a failed one. */
   onReload(): void;
-  /** What was refused stays refused: its text goes back into the form. */
-  onCorrect?(): void;
 }
 
 /** A request or a use declaration that is still on the phone. */
-export function QueuedMaterialWorkCard({ action, onRetry, onReload, onCorrect }: QueuedMaterialWorkCardProps) {
+export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMaterialWorkCardProps) {
   const { copy } = useMobileCopy();
   const { title, name, amount } = queuedMaterialWorkLine(action);
   const { label, color, caption, canRetry, canCorrect } = queuedMaterialWorkState(action);
@@ -58,7 +56,7 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload, onCorrect }:
           onPress={() => onRetry(action.operationId).then(reload, reload)}
         />
       )}
-      {canCorrect && <RefusedChoices id={action.operationId} what={[name, amount].join(' · ')} onCorrect={onCorrect} />}
+      {canCorrect && <RefusedChoices id={action.operationId} what={[name, amount].join(' · ')} />}
     </View>
   );
 }

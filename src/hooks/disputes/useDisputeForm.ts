@@ -15,7 +15,6 @@ import {
   type DisputeProblem,
   dayChoices,
   emptyDisputeFields,
-  fieldsOfDispute,
   hasEnteredSomething,
   isDurationInvalid,
   isSameDay,
@@ -37,7 +36,7 @@ export interface DisputeOpening {
   weekEntries?: readonly DisputedEntry[];
   initialDate?: number | string | null;
   initialMessage?: string | null;
-  /** Sent anew in place of this one: the form begins with its content. */
+  /** Sent anew in place of this one, whose content is in the form. */
   refused?: PendingSubmission<'dispute'> | null;
   /** The dispute is kept on the phone, sent or not. */
   onSuccess?: () => void;
@@ -69,9 +68,8 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const initialDay = instantOrNull(refused?.date ?? opening.initialDate);
   const { isCurrent } = useWorkerSession();
   const initial = useMemo(
-    () =>
-      refused ? fieldsOfDispute(refused) : emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
-    [refused, initialDay, initialMessage],
+    () => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
+    [initialDay, initialMessage],
   );
   // Begun for no certain day, it is found again on any.
   const day = initialDay === null ? '' : toRomaniaDateKey(initialDay);
@@ -103,14 +101,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   }
 
   async function queueAndSend(dispute: DisputeSubmission): Promise<void> {
-    const queueing = pendingSubmissionsService.enqueue(
-      'dispute',
-      dispute,
-      owner,
-      undefined,
-      undefined,
-      opening.refused,
-    );
+    const queueing = pendingSubmissionsService.enqueue('dispute', dispute, owner, { corrects: opening.refused?.id });
     const item = await queueing.catch((error: unknown) => {
       if (!isCurrent()) return;
       isTaken.current = false;

@@ -8,7 +8,12 @@ import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { officeTime } from '@/utils/time';
 import { ContestatiiScreen } from './ContestatiiScreen';
 
-jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
+jest.mock('expo-router', () => {
+  const { createStore, useStore } = jest.requireActual('zustand');
+  const address = createStore(() => ({}));
+  const navigate = (href: string) => address.setState(Object.fromEntries(new URL(href, 'app://').searchParams));
+  return { router: { navigate, setParams: address.setState }, useLocalSearchParams: () => useStore(address) };
+});
 /** The backend says nothing: the test's process would go on trying to reach it. */
 jest
   .spyOn(convex, 'watchQuery')
@@ -25,7 +30,7 @@ test('a dispute that the server refuses opens with its content, and the correcte
   const refused = await queue.enqueue('dispute', { ...told, projectId: 'casa', recordedHours: 4 }, BOGDAN);
   queue.noteRefused(refused);
   await showSignedIn(<ContestatiiScreen />);
-  await press(/^Corectează contestația pentru/);
+  await press('Corectează și trimite din nou');
   fireEvent.changeText(await screen.findByDisplayValue(told.message), 'Lipsesc trei ore');
   await press('Trimite contestația');
   const corrected = { ...told, projectId: 'casa', recordedHours: 4, message: 'Lipsesc trei ore' };

@@ -1,14 +1,13 @@
-import { router } from 'expo-router';
-import { useState } from 'react';
+import { router, useLocalSearchParams } from 'expo-router';
+import { useEffect, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { DisputeModal } from '@/components/disputes/DisputeModal';
-import { GiveUpLink } from '@/components/GiveUpLink';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
+import { RefusedChoices } from '@/components/RefusedChoices';
 import { SectionLabel } from '@/components/SectionLabel';
-import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
@@ -31,8 +30,15 @@ export function ContestatiiScreen() {
 function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const [corrected, setCorrected] = useState<Refused | null>(null);
-  const { isSignedIn, list, waitingCount, refused, giveUp, ownerlessCount, isQueueUnreadable } = useDisputes();
+  const [corrected, setCorrected] = useState<PendingSubmission<'dispute'> | null>(null);
+  const { isSignedIn, list, waitingCount, refused, ownerlessCount, isQueueUnreadable } = useDisputes();
+  const { corrects } = useLocalSearchParams();
+  useEffect(() => {
+    const asked = refused?.find(({ id }) => id === corrects);
+    if (!asked) return;
+    router.setParams({ corrects: undefined });
+    setCorrected(asked);
+  }, [corrects, refused]);
   return (
     <View style={[layout.page, { paddingTop: top }]}>
       <WorkerListHeader
@@ -53,12 +59,11 @@ function ContestatiiScreenContent() {
                 count: refused.length,
               })}
             </FontScaleText>
-            {refused.map((item) => (
-              <RefusedDispute
-                key={item.id}
-                item={item}
-                onCorrect={() => setCorrected(item)}
-                onGiveUp={() => void giveUp(item)}
+            {refused.map(({ id, payload }) => (
+              <RefusedChoices
+                key={id}
+                id={id}
+                what={`${copy(disputeTypeLabel(payload.type))} · ${formatWorkerDate(payload.date)}`}
               />
             ))}
           </View>
@@ -86,19 +91,6 @@ function ContestatiiScreenContent() {
         onClose={() => setCorrected(null)}
       />
     </View>
-  );
-}
-
-type Refused = PendingSubmission<'dispute'>;
-
-function RefusedDispute({ item, onCorrect, onGiveUp }: { item: Refused; onCorrect: () => void; onGiveUp: () => void }) {
-  const { copy } = useMobileCopy();
-  const day = formatWorkerDate(item.payload.date);
-  return (
-    <>
-      <TextLink label={copy('Corectează contestația pentru {{day}}', { day })} onPress={onCorrect} />
-      <GiveUpLink what={`${disputeTypeLabel(item.payload.type)} · ${day}`} onGiveUp={onGiveUp} />
-    </>
   );
 }
 

@@ -2,13 +2,11 @@ import { useLivePages } from '@/hooks/useLivePages';
 import { useRead } from '@/hooks/useRead';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { alertService } from '@/services/feedback/alertService';
-import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
+import { pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
 import type { DisputeRow } from './disputeRows';
 
 const PAGE_SIZE = 20;
-const NOT_GIVEN_UP = { title: 'A apărut o eroare', message: 'Contestația nu a fost ștearsă. Încearcă din nou.' };
 
 /** The office's disputes, and those that wait on the phone. */
 export function useDisputes() {
@@ -25,8 +23,6 @@ export function useDisputes() {
     isQueueUnreadable: queue.error !== undefined,
     waitingCount: own && refused && own.length - refused.length,
     refused,
-    giveUp: (item: PendingSubmission) =>
-      pendingSubmissionsService.giveUp(item).catch(() => void alertService.show(NOT_GIVEN_UP)),
     ownerlessCount: queue.answer?.filter(({ owner }) => !owner).length,
   };
 }

@@ -11,7 +11,10 @@ import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { emptyLeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
 import { ConcediiScreen } from './ConcediiScreen';
 
-jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() }, Redirect: 'Redirect' }));
+jest.mock('expo-router', () => ({
+  router: { canGoBack: () => true, back: jest.fn(), navigate: jest.fn() },
+  Redirect: 'Redirect',
+}));
 
 const PERIOD = { type: 'CO', startDate: Date.UTC(2027, 2, 1, 12), endDate: Date.UTC(2027, 2, 20, 12) };
 const DAYS = { startDate: '2027-03-10', endDate: '2027-03-12' };
@@ -52,14 +55,22 @@ test('a request that the backend does not answer waits on the phone, holds nobod
   screen.getByText('Nicio cerere înregistrată');
 });
 
-test('a request that the server refuses is not said to be on its way', async () => {
+test('a request that the server refuses is not said to be on its way, and its correction takes its place', async () => {
   const refusal = Object.assign(new Error('refused'), { data: { code: 'absence_overlap' } });
-  jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal);
+  jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
   await showSignedIn(<ConcediiScreen />);
   await press('Trimite cererea');
   await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
   expect(await queue.list('leave_request')).toHaveLength(1);
+  await press('Corectează și trimite din nou');
+  await screen.findByText(/^Formular salvat/);
+  fireEvent.press(screen.getByText('Concediu medical'));
+  await press('Trimite cererea');
+  await waitFor(async () =>
+    expect((await queue.list('leave_request')).map(({ payload }) => payload.type)).toEqual(['CM']),
+  );
+  await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
   await press(/^Scoate de pe telefon/);
   await press('Păstrează');
   expect(await queue.list('leave_request')).toHaveLength(1);
@@ -104,7 +115,9 @@ test('a waiting withdrawal shows whether its request has changed, also without i
     { ...PERIOD, _id: 'pending', days: 1, status: 'pending', revision: 0 },
   ];
   for (const absenceId of ['approved', 'older']) {
-    await queue.enqueue('leave_withdrawal', { absenceId, expectedRevision: 0 }, BOGDAN, { ...PERIOD, type: 'CX' });
+    await queue.enqueue('leave_withdrawal', { absenceId, expectedRevision: 0 }, BOGDAN, {
+      leavePeriod: { ...PERIOD, type: 'CX' },
+    });
   }
   await showSignedIn(<ConcediiScreen />);
   await press('Retrage cererea');

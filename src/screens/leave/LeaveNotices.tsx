@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { Animated, View } from 'react-native';
-import { GiveUpLink } from '@/components/GiveUpLink';
 import { settle, useAnimatedValue } from '@/components/motion';
 import { layout, type } from '@/components/pageStyles';
+import { RefusedChoices } from '@/components/RefusedChoices';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
@@ -21,19 +21,19 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
   const groups = [
     {
       count: refused.length,
-      toGiveUp: refused,
+      refused: refused,
       text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.'),
     },
     {
       count: queued.requests.length - refused.length,
-      toGiveUp: [],
+      refused: [],
       text: copy('Așteaptă trimiterea, nu sunt încă aprobate.'),
     },
   ];
   return (
     <>
       {groups.map(
-        ({ count, text, toGiveUp }) =>
+        ({ count, text, refused }) =>
           count > 0 && (
             <View key={text} style={layout.card}>
               <Remark
@@ -43,8 +43,8 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
                 text={text}
               >
                 <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
-                {toGiveUp.map((item) => (
-                  <GiveUpLink key={item.id} what={periodText(item.payload)} onGiveUp={() => void screen.giveUp(item)} />
+                {refused.map((item) => (
+                  <RefusedChoices key={item.id} id={item.id} what={periodText(item.payload)} />
                 ))}
               </Remark>
             </View>

@@ -7,12 +7,7 @@ import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { isRead } from '@/services/foundation/readState';
-import {
-  drainPendingSubmissions,
-  type PendingSubmission,
-  pendingSubmissionsService,
-  sendAtOnce,
-} from '@/services/submissions';
+import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { periodOf } from '@/services/submissions/leaveDraftService';
 import { isCompleteOwner } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -88,7 +83,7 @@ export function useLeaveScreen(showNotices: () => void) {
         'leave_withdrawal',
         { absenceId, expectedRevision },
         { companyId: worker.companyId, workerId: worker.workerId },
-        { type, startDate, endDate },
+        { leavePeriod: { type, startDate, endDate } },
       );
       void sendAtOnce(item);
     } catch {
@@ -139,8 +134,6 @@ export function useLeaveScreen(showNotices: () => void) {
     submit,
     withdraw,
     retrySending,
-    giveUp: (item: PendingSubmission) =>
-      pendingSubmissionsService.giveUp(item).catch(() => tell('Cererea nu a fost ștearsă. Încearcă din nou.')),
     leave,
     discard: () => whileBusy(() => draft.editor.discard(), 'Formularul nu a fost șters. Încearcă din nou.'),
   };

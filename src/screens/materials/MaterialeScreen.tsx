@@ -96,7 +96,6 @@ function Materials() {
                 action={action}
                 onRetry={retryMobileAgentRelease1FieldAction}
                 onReload={queued.refresh}
-                onCorrect={() => screen.correct(action)}
               />
             ))}
           </View>

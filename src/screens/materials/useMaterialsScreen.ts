@@ -2,19 +2,16 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useCallback, useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
-import type { FieldAction } from '@/database/mobileAgentV1';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { feedback } from '@/services/feedback';
-import { meantByRefused } from '@/services/fieldWork/meantByRefused';
 import type { Place } from '@/services/foundation/drafts/meant';
 import { saysOffline } from '@/services/foundation/phoneOnline';
 import type { ReadState } from '@/services/foundation/readState';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { trimmedOrNull } from '@/utils/plainData';
-import { refusedRequest, refusedUse } from './forms/formRules';
 import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
@@ -110,14 +107,6 @@ export function useMaterialsScreen() {
     receipt,
     openRequest: () => openSheet('request', null),
     openUse: () => openSheet('use', { projectId, taskId }),
-    /** A form that was begun goes first, and is not written over. */
-    correct(refused: FieldAction): void {
-      const isUse = refused.actionType === 'material_consumption';
-      const { editor } = isUse ? usageForm.draft : requestForm.draft;
-      const written = isUse ? refusedUse(refused) : refusedRequest(refused);
-      if (!editor.isBegun) editor.update({ ...written, meant: meantByRefused(refused) });
-      openSheet(isUse ? 'use' : 'request', null);
-    },
     closeSheet: () => setOpening(null),
     async refresh(): Promise<void> {
       setRefreshing(true);

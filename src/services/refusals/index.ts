@@ -1,17 +1,21 @@
-import type { TaskWorkerEvent } from '@/database/mobileAgentV1';
+import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 import { fieldSubjectTitle, type ShownSubject } from '@/services/fieldWork/fieldSubjects';
+import type { QueuedAction } from '@/services/fieldWork/outboxWords';
 import { workHoursWords } from '@/services/fieldWork/tasks/workHours';
 import {
   giveUpMobileAgentRelease1FieldAction,
   listMobileAgentRelease1FieldActions,
   listMobileAgentRelease1TaskEvents,
 } from '@/services/mobileAgent/bridge';
-import { pendingSubmissionsService } from '@/services/submissions';
+import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
 import { finiteOrNull, firstText } from '@/utils/plainData';
 import { formatWorkerDate } from '@/utils/workerDate';
-import { type Entry, kindOf } from './kinds';
+import { type HandedIn, kindOf } from './kinds';
+
+/** As the phone keeps it. */
+export type Entry = HandedIn & QueuedAction & Pick<FieldAction, 'actionType'>;
 
 /** There is no other end to an event's attempts than the server's refusal. */
 const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: TaskWorkerEvent): Entry => ({
@@ -58,7 +62,7 @@ export function entryLine(entry: Entry, known: readonly ShownSubject[], locale: 
   const hours = finiteOrNull(payload.actualHours ?? payload.hoursUsed);
   return [
     copy(kindOf(entry)!.name),
-    firstText(payload.title, about && fieldSubjectTitle(about)),
+    firstText(payload.title, payload.materialName, about && fieldSubjectTitle(about)),
     formatWorkerDate(occurredAt, { day: 'numeric', month: 'short' }, locale),
     minutes === null ? hours !== null && workHoursWords(hours * 60) : workHoursWords(minutes),
     firstText(payload.note, payload.notes, payload.reason, payload.description, payload.workDescription),
@@ -71,9 +75,26 @@ export function entryLine(entry: Entry, known: readonly ShownSubject[], locale: 
 export const canCorrect = (entry: Pick<Entry, 'actionType' | 'payload' | 'subject'>, known: readonly ShownSubject[]) =>
   !!kindOf(entry)?.reopen && (entry.subject.subjectType === 'site' || known.some((one) => isAbout(entry, one)));
 
+const fromSubmission = ({
+  id,
+  type,
+  owner,
+  payload,
+  createdAt,
+}: PendingSubmission): HandedIn & { actionType: string } => ({
+  ...owner!,
+  ...{ operationId: id, actionType: type, payload: { ...payload }, occurredAt: createdAt, lastErrorCode: null },
+  subject: { subjectType: 'site', subjectId: '' },
+});
+
 /** Answers where the form with its content stands. Null for what is no longer refused. */
 export async function reopenRefused(id: string): Promise<string | null> {
-  const refused = (await listStoppedEntries()).find(({ operationId }) => operationId === id);
+  const submissions = [
+    ...(await pendingSubmissionsService.list('dispute')),
+    ...(await pendingSubmissionsService.list('leave_request')),
+  ];
+  const all = [...(await listStoppedEntries()), ...submissions.filter(({ owner }) => owner).map(fromSubmission)];
+  const refused = all.find(({ operationId }) => operationId === id);
   return (refused && (await kindOf(refused)!.reopen?.(refused))) ?? null;
 }
 

@@ -1,12 +1,6 @@
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined, textOrNull } from '@/utils/plainData';
-import {
-  addDaysToKey,
-  getRomaniaDayStart,
-  romaniaWallTimeToInstant,
-  toRomaniaDateKey,
-  toRomaniaWallTime,
-} from '@/utils/romaniaDay';
+import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
 import { LONGEST_DAY_MINUTES, parseWorkerDuration } from './workerDuration';
@@ -48,7 +42,7 @@ export const DISPUTE_QUESTIONS: Readonly<Record<DisputeType, { project?: true; d
   overtime_dispute: { times: true },
 };
 
-const NO_TIME = { hours: '', minutes: '' };
+export const NO_TIME = { hours: '', minutes: '' };
 
 export function emptyDisputeFields(day: number, message = ''): DisputeFields {
   const times = { duration: NO_TIME, arrival: NO_TIME, departure: NO_TIME };
@@ -108,31 +102,6 @@ export function hasEnteredSomething({ message, duration, arrival, departure, cla
 }
 
 export type DisputeProblem = 'type' | 'duration' | 'day' | 'project' | 'message';
-
-const timeFields = (hours: number, minutes: number): HoursAndMinutes => ({
-  hours: String(hours),
-  minutes: String(minutes).padStart(2, '0'),
-});
-
-function clockFields(instant: number | undefined): HoursAndMinutes {
-  if (instant === undefined) return NO_TIME;
-  const { hours, minutes } = toRomaniaWallTime(instant);
-  return timeFields(hours, minutes);
-}
-
-/** The form as it was when this was sent, to be corrected. */
-export function fieldsOfDispute(dispute: DisputeSubmission): DisputeFields {
-  const { type, date, message, claimedHours, claimedProjectId = null, claimedCheckIn, claimedCheckOut } = dispute;
-  const minutes = Math.round((claimedHours ?? 0) * 60);
-  return {
-    ...emptyDisputeFields(date, message),
-    type,
-    claimedProjectId,
-    duration: minutes > 0 ? timeFields(Math.floor(minutes / 60), minutes % 60) : NO_TIME,
-    arrival: clockFields(claimedCheckIn),
-    departure: clockFields(claimedCheckOut),
-  };
-}
 
 /** What is to be sent, or the first thing that is missing. */
 export function buildDispute(

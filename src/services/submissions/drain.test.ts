@@ -135,7 +135,7 @@ test('what the worker gives up during a pass is not sent by it', async () => {
   const second = await dispute('a doua');
   const stop = queue.subscribe(() => {
     stop();
-    void queue.giveUp(second);
+    void queue.acknowledge(second.id);
   });
   await drainPendingSubmissions();
   expect([arrived(), await waiting()]).toEqual([['prima'], []]);

@@ -36,7 +36,11 @@ export class LeaveDraftEditor extends OpenDraft<CompleteSessionOwner, LeaveDraft
     const draft = await this.prepareSubmission(expectedOperationId);
     const notes = draft.notes.trim();
     const request = { type: draft.type, ...periodOf(draft)!, ...(notes && { notes }) };
-    const item = await pendingSubmissionsService.enqueue('leave_request', request, owner, undefined, draft.operationId);
+    const { operationId, meant } = draft;
+    const item = await pendingSubmissionsService.enqueue('leave_request', request, owner, {
+      id: operationId,
+      corrects: meant?.corrects,
+    });
     await this.clearAfterQueue(draft.operationId).catch(() => undefined);
     return item;
   }

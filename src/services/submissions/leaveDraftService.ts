@@ -1,5 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import type { SessionOwner } from '@/store/authStore';
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { isRecord } from '@/utils/plainData';
@@ -18,6 +19,7 @@ export interface LeaveDraft {
   showNotes: boolean;
   /** A submitting draft may already be queued or sent: it can only be sent again as it is. */
   phase: 'editing' | 'submitting';
+  meant?: Meant;
 }
 
 export function leaveDraftStorageKey({ companyId, workerId }: SessionOwner): string {
@@ -68,4 +70,6 @@ export const leaveDraftService = createDraftStore<SessionOwner, LeaveDraft>({
   empty: emptyLeaveDraft,
   checked: validated,
   idOf: ({ operationId }) => operationId,
+  hasContent: ({ phase, type, startDate, endDate, notes }) =>
+    phase === 'submitting' || type !== 'CO' || [startDate, endDate, notes].some((text) => text !== ''),
 });

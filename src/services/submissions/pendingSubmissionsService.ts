@@ -35,9 +35,7 @@ export class PendingSubmissionsService {
     type: Type,
     payload: SubmissionPayloads[Type],
     owner: CompleteSessionOwner,
-    leavePeriod?: LeavePeriod,
-    id?: string,
-    corrects?: PendingSubmission<Type> | null,
+    { leavePeriod, id, corrects }: { leavePeriod?: LeavePeriod; id?: string; corrects?: string } = {},
   ): Promise<PendingSubmission<Type>> {
     return this.inTurn(async () => {
       const queue = await this.read();
@@ -54,7 +52,7 @@ export class PendingSubmissionsService {
       this.added = count;
       const period = type === 'leave_withdrawal' && leavePeriod ? { leavePeriod } : {};
       const item = { id: identity.id, type, createdAt, payload, owner, ...period };
-      await this.write([...queue.filter((waiting) => waiting.id !== corrects?.id), item]);
+      await this.write([...queue.filter((waiting) => waiting.id !== corrects), item]);
       return item;
     });
   }
@@ -66,11 +64,6 @@ export class PendingSubmissionsService {
 
   acknowledge(id: string): Promise<void> {
     return this.inTurn(async () => this.write((await this.read()).filter((item) => item.id !== id)));
-  }
-
-  /** The worker no longer wants what was refused: it would leave by itself once the reason for that is gone. */
-  giveUp({ id }: PendingSubmission): Promise<void> {
-    return this.acknowledge(id);
   }
 
   /** The item stays and is tried again, but its worker must not believe that it is on its way. */

@@ -1,15 +1,14 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
-import { meantByRefused } from '@/services/fieldWork/meantByRefused';
 import { NOWHERE, type Place } from '@/services/foundation/drafts/meant';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { kindOf } from '@/services/refusals/kinds';
 import { useAuthStore } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
-import { refusedRequest, refusedUse } from './formRules';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
 
@@ -147,11 +146,11 @@ test('a request that was sent goes to the outbox also when its screen is left at
 });
 
 test.each([
-  ['material_request', useRequestForm, refusedRequest, { quantity: 2, unit: 'mc' }, { quantity: 2 }],
-  ['material_consumption', useUsageForm, refusedUse, { quantityMilli: 2500, unit: 'sac' }, { quantityMilli: 2500 }],
+  ['material_request', useRequestForm, { quantity: 2, unit: 'mc' }, { quantity: 2 }],
+  ['material_consumption', useUsageForm, { quantityMilli: 2500, unit: 'sac' }, { quantityMilli: 2500 }],
 ] as const)(
   'a refused %s opens with its content, and what is sent says that it takes its place',
-  async (actionType, useForm, contentOf, amount, sent) => {
+  async (actionType, useForm, amount, sent) => {
     const refused = {
       ...{ ...BOGDAN, operationId: 'field:refused', actionType, occurredAt: 1_750_000_000_000 },
       subject: { subjectType: 'site', subjectId: 'șantierul de atunci', projectId: 'șantierul de atunci' },
@@ -162,8 +161,11 @@ test.each([
     });
     await waitFor(() => expect(result.current.draft.value).not.toBeNull());
     const write = (changes: object) => act(() => result.current.draft.editor.update(changes));
-    const meant = meantByRefused(refused);
-    write({ ...contentOf(refused), meant });
+    const reopen = async () => {
+      await act(() => kindOf(refused)!.reopen!(refused));
+      await waitFor(() => expect(result.current.draft.value).toMatchObject({ materialName: 'Ciment' }));
+    };
+    await reopen();
     // Another figure is written where the refused one was.
     const { quantity } = result.current.draft.value!;
     for (const text of ['', quantity]) write({ quantity: text });
@@ -173,7 +175,7 @@ test.each([
     expect(record.mock.calls).toMatchObject([[{ corrects: 'field:refused', payload: sent, subject, occurredAt }]]);
 
     // A correction that was given up is none of what is asked for next.
-    write({ ...contentOf(refused), meant });
+    await reopen();
     write({ materialName: '', quantity: '', materialId: null });
     rerender(false);
     rerender(true);

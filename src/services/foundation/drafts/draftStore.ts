@@ -1,5 +1,6 @@
 import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
+import { Listeners } from '@/utils/listeners';
 import { type Meant, meantWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
@@ -28,6 +29,7 @@ export type DraftStore<Scope, Draft> = Omit<ReturnType<typeof createDraftStore<S
 /** What workers have begun to write, a text for each scope. One that cannot be read is never taken for an empty one. */
 export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
   const inTurn = createKeyedChain();
+  const refills = new Listeners();
 
   function bounded(text: string): string {
     if (text.length > (kind.mostCharacters ?? MOST_CHARACTERS)) throw new Error(`${kind.code}_unreadable`);
@@ -77,6 +79,15 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
       const text = textOf(scope, draft);
       await inTurn(key, () => store(key, text));
     },
+
+    /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
+    async refill(scope: Scope, written: Partial<Draft>): Promise<void> {
+      await change(scope, (stored) =>
+        kind.hasContent?.(stored, scope) ? stored : { ...kind.empty(scope), ...written },
+      );
+      refills.tell();
+    },
+    onRefill: refills.add,
 
     /** Empties the draft that was sent under this id, and no other. */
     clearSubmitted: (scope: Scope, id: string): Promise<Draft> =>

@@ -60,6 +60,9 @@ export abstract class OpenDraft<Scope, Draft extends object> {
     if (this.store.getState().status === 'saved') void this.load();
   };
 
+  /** Answers its end. */
+  readonly watch = (): (() => void) => this.drafts.onRefill(this.catchUp);
+
   /** Writes that are under way still end, and show nothing. */
   readonly close = (): void => {
     this.loads += 1;
