@@ -146,6 +146,23 @@ async function requireNothingToLose(connection: SqliteConnection): Promise<void>
   if (owesSalvage || (await holdsAttendance(connection))) throw new Error('recovery_restore_target_not_empty');
 }
 
+/** Under which a phone keeps what it asks of the server for a worker. The ids of company, worker and install key follow. */
+export const RESTORE_INTENT_PREFIX = 'recovery_restore_intent_v1:';
+
+/** He has asked for the copy of his old phone, which can only go onto one without attendance. */
+export async function isWaitingForCopy(
+  connection: SqliteConnection,
+  { companyId, workerId }: Pick<RestoreHoldScope, 'companyId' | 'workerId'>,
+): Promise<boolean> {
+  const key = `${RESTORE_INTENT_PREFIX}${JSON.stringify([companyId, workerId]).slice(0, -1)},`;
+  const isOpen = await connection.first(
+    `SELECT 1 FROM schema_meta WHERE substr(key, 1, length(?1)) = ?1 AND json_valid(value)
+      AND coalesce(value ->> 'cancellation', value ->> 'transfer', value ->> 'isRejected') IS NULL`,
+    [key],
+  );
+  return isOpen !== null && !(await holdsAttendance(connection));
+}
+
 export async function holdsAttendance(connection: SqliteConnection): Promise<boolean> {
   for (const table of GUARDED_TABLES) {
     if (await connection.first(`SELECT 1 FROM ${table} LIMIT 1`)) return true;

@@ -1,6 +1,8 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { applyCaptureSkewToPayload, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { RESTORE_INTENT_PREFIX } from '../controlRecords/restoreCaptureHold';
 import { prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
+import { writeSchemaMeta } from '../schemaMeta';
 import type { ServerCheckInMirrorCommand } from './adoption';
 import { checkIn, checkOut, HOUR, NINE, OWNER, openTestStore } from './testing';
 
@@ -238,6 +240,21 @@ test.each<[string, object, boolean]>([
   else await expect(taken).rejects.toThrow('offline_v2_mirror_visit_not_active');
   expect(await entries()).toHaveLength(isNew ? 2 : 1);
 });
+
+test.each([
+  ['asked', {}, 0],
+  ['that was cancelled', { cancellation: {} }, 1],
+  ['that was rejected', { isRejected: true }, 1],
+  ['by another worker', {}, 1, 'other'],
+])(
+  'a visit of the office’s waits for the copy of an old phone: a request %s',
+  async (_, request, taken, by = REMEMBERED.workerId) => {
+    const { store, entries, database } = await openTestStore();
+    await writeSchemaMeta(database, `${RESTORE_INTENT_PREFIX}["company","${by}","install"]`, JSON.stringify(request));
+    await store.mirrorServerCheckIn(ON_SERVER).catch(() => undefined);
+    expect(await entries()).toHaveLength(taken);
+  },
+);
 
 test('an arrival runs though a visit of before has its end still to come, since the clock was set back', async () => {
   const { store, time } = await openTestStore();

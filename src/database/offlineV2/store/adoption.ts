@@ -2,6 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { officeTime } from '@/utils/time';
 import { byClock, MAX_TRUSTED_SKEW_MS } from '@/utils/time/captureSkew';
 import { runAtomicTransaction, runQueuedRead, runQueuedWrite } from '../../atomicTransaction';
+import { isWaitingForCopy } from '../controlRecords/restoreCaptureHold';
 import { OperationJournalRepository } from '../journal';
 import { endToldAt, isTakenBack, prepareOfficialAttendanceTables } from '../officialAttendanceMirrorRepository/schema';
 import { CHECKIN_TOLERANCE_MS, hasEndedSince } from '../sameVisit';
@@ -173,6 +174,8 @@ export async function mirrorServerCheckIn(
   const now = context.now();
   if (await hasLeftSince(database, [companyId, workerId, now], { projectId, checkInTs }))
     throw new Error(VISIT_NOT_ACTIVE);
+  // It comes with the copy, which no phone takes that has a visit already.
+  if (await isWaitingForCopy(database, { companyId, workerId })) throw new Error(VISIT_NOT_ACTIVE);
 
   const sessionId = context.createId('session');
   const entryId = context.createId('entry');
@@ -405,7 +408,7 @@ async function removeVisit(database: SqliteConnection, { entryId, sessionId }: V
   await database.run('DELETE FROM sessions WHERE session_id = ?', [sessionId]);
 }
 
-/** The phone knows the end of a visit that it is to take over as running. */
+/** The phone knows the end of a visit that it is to take over as running, or must not take it over yet. */
 export const VISIT_NOT_ACTIVE = 'offline_v2_mirror_visit_not_active';
 
 interface KnownEntry {

@@ -44,6 +44,8 @@ export interface RestoreDraft {
   candidate: RestoreCandidate;
   cancellation?: { operationId: string; restoreId: string; expectedRevision: number };
   transfer?: RestoreTransferIntent;
+  /** The phone has heard so. */
+  isRejected?: true;
 }
 
 export interface RestoreReceipt {
@@ -94,7 +96,8 @@ export function isRestoreTransfer(value: unknown): value is RestoreTransfer {
 
 export function isRestoreDraft(value: unknown): value is RestoreDraft {
   if (!importObject(value) || !isOperationId(value.requestId) || !isRestoreCandidate(value.candidate)) return false;
-  const { cancellation, transfer } = value;
+  const { cancellation, transfer, isRejected } = value;
+  if (isRejected !== undefined && isRejected !== true) return false;
   if (transfer !== undefined) {
     return cancellation === undefined && hasTransferTerms(transfer) && importText(transfer.restoreId);
   }

@@ -1,3 +1,4 @@
+import { RESTORE_INTENT_PREFIX } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import {
   type Digest,
   demand,
@@ -31,7 +32,7 @@ const LOCAL_INVALID = 'recovery_restore_local_invalid';
 
 /** Under which a phone keeps what it asks of the server for this worker. */
 export const restoreIntentKey = ({ companyId, workerId, installKeyId }: RecoveryScope) =>
-  `recovery_restore_intent_v1:${JSON.stringify([companyId, workerId, installKeyId])}`;
+  `${RESTORE_INTENT_PREFIX}${JSON.stringify([companyId, workerId, installKeyId])}`;
 
 /** The signature of the install key over exactly this array, made for the current owner only. */
 export async function signRestoreMessage(authority: RestoreAuthority, message: unknown[]): Promise<string> {
@@ -101,6 +102,8 @@ export async function beginCall(dependencies: RestoreClientDependencies, options
     draft,
     checkOwner,
     ask,
+    /** What was stored stays where another change of it was faster. */
+    save: (next: RestoreDraft) => storage.compareAndSet(key, draft, next),
     send,
     async status(of: RestoreDraft): Promise<RestoreReceipt | null> {
       const { requestId } = of;

@@ -36,8 +36,10 @@ export function createAttendanceRestoreClient(dependencies: RestoreClientDepende
     },
 
     async read(): Promise<{ draft: RestoreDraft | null; receipt: RestoreReceipt | null }> {
-      const { draft, status } = await beginCall(dependencies);
-      return { draft, receipt: draft && (await status(draft)) };
+      const { draft, status, save } = await beginCall(dependencies);
+      const receipt = draft && (await status(draft));
+      if (receipt?.status === 'rejected' && !draft?.isRejected) await save({ ...draft!, isRejected: true });
+      return { draft, receipt };
     },
 
     async request(candidate: RestoreCandidate): Promise<RestoreReceipt> {

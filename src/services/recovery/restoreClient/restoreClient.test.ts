@@ -123,6 +123,7 @@ test('a request is repeated under its id, and gives way to another only when it 
   await expect(readManifest(first)).rejects.toThrow('recovery_restore_not_approved');
   await expect(client.transfer(first, 'a'.repeat(64))).rejects.toThrow('recovery_restore_not_approved');
   await decide(first, 'rejected');
+  expect((await client.read()).draft).toMatchObject({ requestId: first.requestId, isRejected: true });
 
   const second = await client.request(older!);
   const approved = await decide(second, 'approved');

@@ -1,5 +1,6 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
+import { RESTORE_INTENT_PREFIX } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { readSchemaMeta, writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import {
   demand,
@@ -10,7 +11,6 @@ import {
   type RestoreDraft,
 } from '@/services/recovery/formats';
 
-const KEY_PREFIX = 'recovery_restore_intent_v1:';
 const MOST_KEY_CHARACTERS = 2048;
 const MOST_STORED_CHARACTERS = 8192;
 const INVALID = 'recovery_restore_local_invalid';
@@ -42,10 +42,13 @@ export function createRecoveryRestoreIntentStore(db: SqliteConnection) {
 }
 
 function checkKey(key: string): void {
-  const isOurs = key.startsWith(KEY_PREFIX) && key.length <= MOST_KEY_CHARACTERS;
-  const owner = isOurs ? parsedOrNothing(key.slice(KEY_PREFIX.length)) : undefined;
+  const isOurs = key.startsWith(RESTORE_INTENT_PREFIX) && key.length <= MOST_KEY_CHARACTERS;
+  const owner = isOurs ? parsedOrNothing(key.slice(RESTORE_INTENT_PREFIX.length)) : undefined;
   demand(
-    Array.isArray(owner) && owner.length === 3 && owner.every(importText) && key === KEY_PREFIX + JSON.stringify(owner),
+    Array.isArray(owner) &&
+      owner.length === 3 &&
+      owner.every(importText) &&
+      key === RESTORE_INTENT_PREFIX + JSON.stringify(owner),
     'recovery_restore_local_key',
   );
 }
@@ -53,7 +56,7 @@ function checkKey(key: string): void {
 /** The one text that stands for an intent, whatever the order of its members was. */
 function intentText(intent: unknown): string {
   demand(isRestoreDraft(intent), INVALID);
-  const { requestId, candidate, cancellation, transfer } = intent;
+  const { requestId, candidate, cancellation, transfer, isRejected } = intent;
   return JSON.stringify({
     requestId,
     candidate: pick(candidate, ['pointId', 'revision', 'inventoryHash', 'capturedAt', 'verifiedAt', 'projectCount']),
@@ -61,5 +64,6 @@ function intentText(intent: unknown): string {
     transfer:
       transfer &&
       pick(transfer, ['restoreId', 'operationId', 'expectedRevision', 'expectedGeneration', 'candidateHash']),
+    isRejected,
   });
 }

@@ -57,15 +57,20 @@ export function withRestores() {
     liveOnOldPhone: (visits: OldVisit[], { workerId = ION as string, damages = [] as Damage[] } = {}) =>
       oldPhone.run(newTemporaryPhoneFolder(), 'live', world.newSession(workerId), visits, damages),
 
-    /** The worker signs in on this phone, asks for his newest copy, and the office agrees. */
-    async approvedRestore(workerId: string = ION): Promise<RestoreReceipt> {
+    /** The worker signs in on this phone and asks for his newest copy. */
+    async requestRestore(workerId: string = ION): Promise<RestoreReceipt> {
       await attendanceRecoveryService.clearForLogout();
       signIn(world.newSession(workerId));
       const { draft, receipt } = await attendanceRestoreService.read();
       if (draft && receipt && !receipt.transfer && receipt.status !== 'cancelled')
         await attendanceRestoreService.cancel(receipt);
       const { candidates } = await attendanceRestoreService.list(null);
-      const { restoreId } = await attendanceRestoreService.request(candidates[0]!);
+      return attendanceRestoreService.request(candidates[0]!);
+    },
+
+    /** And the office agrees. */
+    async approvedRestore(workerId: string = ION): Promise<RestoreReceipt> {
+      const { restoreId } = await this.requestRestore(workerId);
       world.backend().controls.decideRestore({ restoreId, outcome: 'approved' });
       return (await attendanceRestoreService.read()).receipt!;
     },
