@@ -27,7 +27,8 @@ export interface StoreOfLists extends PlainKeyValueStore {
 export interface KeyValueStore extends StoreOfLists {
   /**
    * Encrypts what lies under these keys, and from now on what is written there. Reading stays as it was, also once other
-   * keys are named: then a text is in the clear again as soon as it is written anew, but for what lay sealed in a list.
+   * keys are named: then a text is in the clear again as soon as it is written anew, but for the members of lists, and the
+   * records under keys, that lay sealed in it.
    */
   sealWhere(isPrivate: (key: string) => boolean): Promise<void>;
 }

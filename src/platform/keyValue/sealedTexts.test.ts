@@ -7,6 +7,7 @@ import { keyValue } from '#platform/keyValue';
 import { recordsOf } from '@/utils/plainData';
 import { newTemporaryPhoneFolder, phonePath } from '../node/phoneFolder';
 import { createKeyValueStore } from './keyValue.node';
+import type { KeyValueStore } from './keyValue.types';
 
 const scenario = phoneProcesses<typeof import('./sealedTexts.scenario')>(require.resolve('./sealedTexts.scenario'));
 
@@ -91,6 +92,33 @@ test('what earlier workers have left in a list stays sealed when the next one wr
   const read = recordsOf(JSON.parse((await store.getItem('journal'))!)).map(({ worker }) => worker);
   expect(read).toEqual(expect.arrayContaining(['carmen']));
   expect(read.length).toBeLessThan(24);
+});
+
+const record = (worker: string) => ({ worker, notes: 'came at seven' });
+const [ANA, BOGDAN, CARMEN] = ['ana', 'bogdan', 'carmen'].map(record);
+
+test.each<[string, (store: KeyValueStore, text: string) => Promise<unknown>, object[]]>([
+  ['set whole', (store, text) => store.setItem('requests', text), [[ANA], [ANA, BOGDAN], [BOGDAN, ANA, CARMEN]]],
+  ['updated', (store, text) => store.update('requests', () => text), [[ANA], [ANA, BOGDAN], [BOGDAN, CARMEN]]],
+  [
+    'kept by keys',
+    (store, text) => store.update('requests', () => text),
+    [{ byKey: { a: ANA } }, { byKey: { a: ANA, b: BOGDAN } }, { byKey: { c: CARMEN, a: ANA, b: BOGDAN }, unsent: [] }],
+  ],
+])('nor does it matter how the next worker writes it: %s', async (_, write, lists) => {
+  const folder = newTemporaryPhoneFolder();
+  const store = createKeyValueStore(() => folder);
+  for (const [index, list] of lists.entries()) {
+    const text = JSON.stringify(list);
+    await write(store, text);
+    expect(await store.getItem('requests')).toBe(text);
+    const readable = lying(folder)
+      .join()
+      .match(/(?<="worker":")\w+/g);
+    expect(readable).toEqual([[ANA, BOGDAN, CARMEN][index]!.worker]);
+    await store.sealWhere(() => true);
+    await store.sealWhere(() => false);
+  }
 });
 
 test('a process killed at any write of the sealing leaves every text whole, and in the end none in the clear', async () => {

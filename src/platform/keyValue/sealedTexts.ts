@@ -54,25 +54,37 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
     return (await begun.finally(() => sealing.delete(begun))).end;
   };
 
-  const setItem: KeyValueStore['setItem'] = async (key, text) =>
-    isPrivate(key)
-      ? writeSealed(key, async () => ({ end: store.setItem(key, await sealIfPossible(text)) }))
-      : call(key, () => store.setItem(key, text));
-
   const findLeft = async (key: string): Promise<LeftMembers | null> => {
     const entry = await store.getItem(key);
     return hasLeft(entry) ? LeftMembers.in(entry) : null;
   };
-  const coverLeft = async (key: string, members: readonly string[]): Promise<readonly string[]> => {
+  const readLeft = async (key: string): Promise<LeftMembers | null> => {
     if (!left.has(key)) left.set(key, await findLeft(key));
-    return (await left.get(key)?.cover(members, seal)) ?? members;
+    return left.get(key)!;
+  };
+  const coverText = async (text: string, found: Promise<LeftMembers | null>): Promise<string> => {
+    try {
+      return (await (await found)?.coverText(text, seal)) ?? text;
+    } catch {
+      return text;
+    }
+  };
+  const setItem: KeyValueStore['setItem'] = async (key, text) => {
+    const isKnownWhole = left.get(key) === null || !text.startsWith('[');
+    if (!isPrivate(key) && isKnownWhole) return call(key, () => store.setItem(key, text));
+    return writeSealed(key, async () => {
+      const covered = isPrivate(key) ? sealIfPossible(text) : coverText(text, readLeft(key));
+      return { end: store.setItem(key, await covered) };
+    });
   };
   const setList: KeyValueStore['setList'] = async (key, members) => {
     if (isPrivate(key)) return setItem(key, `[${members.join()}]`);
     if (left.get(key) === null) return call(key, () => store.setList(key, members));
     return writeSealed(key, async () => {
-      const covered = await coverLeft(key, members).catch(() => members);
-      return { end: store.setList(key, covered) };
+      const covered = await readLeft(key)
+        .then((found) => found?.cover(members, seal))
+        .catch(() => undefined);
+      return { end: store.setList(key, covered ?? members) };
     });
   };
 
@@ -95,7 +107,9 @@ export function withSealedTexts(store: StoreOfLists): KeyValueStore {
           const text = await open(entry);
           next = await change(text);
           if (next === text) return entry;
-          return next !== null && isPrivate(key) ? sealIfPossible(next) : next;
+          if (next === null) return null;
+          if (isPrivate(key)) return sealIfPossible(next);
+          return hasLeft(entry) ? coverText(next, LeftMembers.in(entry)) : next;
         }),
       );
       return next;
