@@ -42,10 +42,10 @@ async function answer(name: string, site: string) {
   return { kind: 'ready', versionLabel: site, lines: [line] };
 }
 
-const become = (owner: typeof BOGDAN, role: string, known = {}) =>
+const become = (owner: typeof BOGDAN, role: string) =>
   act(async () => {
     signInAs(owner);
-    useAuthStore.setState(({ user }) => ({ user: { ...user, role, ...known } as AuthState['user'] }));
+    useAuthStore.setState(({ user }) => ({ user: { ...user, role } as AuthState['user'] }));
   });
 
 /** A screen that another one may cover. */
@@ -80,9 +80,7 @@ beforeEach(async () => {
 test('lines are those of the chosen site, whichever answer comes last, and of the chief who is signed in', async () => {
   await showSignedIn(<CantitatiScreen />);
   screen.getByText('Cantitățile din deviz le trece șeful de șantier.');
-  // The session then knows the worker by its own id alone.
-  const known = { workerId: undefined };
-  await become(BOGDAN, 'sef_santier', known);
+  await become(BOGDAN, 'sef_santier');
   await waitFor(() => expect(gates.get('Bloc')!.isAsked).toBe(true));
   fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
   await act(async () => gates.get('Școală')!.open());
@@ -91,9 +89,11 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
   await press('01 Zid la Școală');
   expect(screen.queryByText('Zid la Bloc')).toBeNull();
 
-  await become(CARMEN, 'sef_santier', known);
+  await become(CARMEN, 'sef_santier');
   expect(screen.queryByText('Zid la Școală')).toBeNull();
   await screen.findByText('01 · 3 mc · 01.06 · Dan');
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  screen.getByText('Intră în cont pentru a trece cantități.');
 });
 
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {

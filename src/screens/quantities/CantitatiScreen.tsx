@@ -1,7 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { ActivityIndicator, KeyboardAvoidingView, ScrollView, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useShallow } from 'zustand/react/shallow';
 import { Banner, Choices, fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
@@ -9,10 +8,11 @@ import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
 import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntime';
-import { consentOwner, useAuthStore } from '@/store/authStore';
+import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { EntryCard } from './EntryCard';
@@ -40,21 +40,16 @@ const WHEN = {
 export function CantitatiScreen() {
   const { copy } = useMobileCopy();
   const { top } = useSafeAreaInsets();
-  const { isSignedIn, isChief, owner } = useAuthStore(
-    useShallow((session) => ({
-      isSignedIn: !!session.sessionToken && !!session.user,
-      isChief: session.user?.role === 'sef_santier',
-      owner: JSON.stringify(consentOwner(session)),
-    })),
-  );
+  const { key } = useWorkerSession();
+  const isChief = useAuthStore(({ user }) => user?.role === 'sef_santier');
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
       <ScreenHeader title={copy('Cantități')} />
-      {isSignedIn && isChief ? (
-        <Quantities key={owner} />
+      {key && isChief ? (
+        <Quantities key={key} />
       ) : (
         <FontScaleText style={[type.muted, fieldLayout.page]}>
-          {copy(isSignedIn ? CHIEFS_ONLY : 'Intră în cont pentru a trece cantități.')}
+          {copy(key ? CHIEFS_ONLY : 'Intră în cont pentru a trece cantități.')}
         </FontScaleText>
       )}
     </KeyboardAvoidingView>

@@ -5,7 +5,6 @@ import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTrans
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
-import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
@@ -17,7 +16,6 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { canCorrect, entryLine, listStoppedEntries } from '@/services/refusals';
-import { isCompleteOwner } from '@/store/authStore';
 import { type FieldFilter, type FieldListState, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const UNREAD: FieldListState = {
@@ -82,10 +80,9 @@ function beginVisit(show: (change: Partial<FieldListState>) => void) {
 export type FieldList = ReturnType<typeof useFieldList>;
 
 export function useFieldList() {
-  const { session } = useWorkerSession();
+  const { key: ownerKey, session } = useWorkerSession();
   const { locale } = useMobileCopy();
   const isFocused = useIsScreenFocused();
-  const ownerKey = useHasToken() && isCompleteOwner(session) ? JSON.stringify(session) : null;
   const [held, setHeld] = useState(UNREAD);
   const state = held.ownerKey === ownerKey ? held : UNREAD;
 
