@@ -78,6 +78,15 @@ test('no text from outside signs another worker in or opens an address outside t
     await button('Continuă ca Ion Popescu').click();
     await part('home-ready-anchor').waitFor();
   }
+  // Whoever has borrowed the phone reads whose it is, also where nobody knows any more for whom the link was.
+  const { backend } = phone.simulator;
+  backend.change((db) => {
+    for (const { _id } of db.all('signInLinks')) db.patch('signInLinks', _id, { expiresAt: 0 });
+  });
+  await phone.openLink(`kestrane://login?token=${token}`);
+  await phone.page.getByText(/^Linkul a expirat/).waitFor();
+  await button('Continuă ca Ion Popescu').click();
+  await part('home-ready-anchor').waitFor();
   for (const link of ['//evil.example/pay', 'https://evil.example', 'pontaj/..//evil.example', 'javascript:alert(1)']) {
     await phone.openLink(`kestrane://${link}`);
     await phone.pass(1000);

@@ -18,7 +18,7 @@ import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/
 import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
+import { getMagicLinkErrorHint } from './magicLink';
 import { SendWaitingButton } from './SendWaitingButton';
 import { signedInUser } from './signedInUser';
 import { useWaitingAttendance } from './useWaitingAttendance';
@@ -52,11 +52,10 @@ function MagicLinkScreenContent() {
 
   const handleMagicLink = useCallback(async (linkToken: string, takesOver = false) => {
     setProgress({ phase: 'loading' });
-    const { loginWithToken, refreshSession } = useAuthStore.getState();
     try {
       const result: TokenSignInResult = isSignedInWith(linkToken)
         ? { success: true }
-        : await loginWithExpiredLinkRecovery(linkToken, loginWithToken, refreshSession, { takesOver });
+        : await useAuthStore.getState().loginWithToken(linkToken, { takesOver });
       if (result.success) {
         lastAcceptedToken = linkToken;
         setProgress({ phase: 'success' });

@@ -1,6 +1,8 @@
 import { copy } from '@/i18n';
-import type { AuthState, TokenSignInResult } from '@/store/authStore';
 import { isConnectionFailure, NO_CONNECTION_TEXT } from './signInFailure';
+
+export const ACCOUNT_OFF =
+  'Contul tău e dezactivat. Administratorul îl poate reactiva sau îți poate trimite un link nou.';
 
 const HINTS = {
   noInvitation:
@@ -8,7 +10,7 @@ const HINTS = {
   expired: 'Linkul a expirat. Cere un link nou de la administrator.',
   used: 'Linkul a fost deja folosit. Cere un link nou de la administrator.',
   incomplete: 'Linkul e incomplet. Deschide din nou mesajul primit sau cere un link nou.',
-  inactive: 'Contul tău e dezactivat. Administratorul îl poate reactiva sau îți poate trimite un link nou.',
+  inactive: ACCOUNT_OFF,
   noAccount: 'Invitația nu mai corespunde unui cont valid. Cere un link nou de la administrator.',
   unreadable: 'Serverul a răspuns greșit. Încearcă din nou; dacă se repetă, anunță administratorul.',
   unfinished: 'Intrarea nu s-a putut încheia. Încearcă din nou sau cere un link nou.',
@@ -46,22 +48,4 @@ function hintFor(code: string | null | undefined, message: string): string {
 /** What the worker can do about a link that did not work. */
 export function getMagicLinkErrorHint(code: string | null | undefined, message: string): string {
   return copy(hintFor(code, message));
-}
-
-export interface LinkSignInResult extends TokenSignInResult {
-  /** The link had expired, but the phone's own session goes on. */
-  recoveredExistingSession: boolean;
-}
-
-/** A worker who opens an old link on a phone that is still signed in has nothing to sign in for. */
-export async function loginWithExpiredLinkRecovery(
-  token: string,
-  loginWithToken: AuthState['loginWithToken'],
-  refreshSession: () => Promise<boolean>,
-  options?: { takesOver?: boolean },
-): Promise<LinkSignInResult> {
-  const result = await loginWithToken(token, options);
-  if (result.success || result.errorCode !== 'token_expired') return { ...result, recoveredExistingSession: false };
-  const isRenewed = await refreshSession().catch(() => false);
-  return isRenewed ? { success: true, recoveredExistingSession: true } : { ...result, recoveredExistingSession: false };
 }

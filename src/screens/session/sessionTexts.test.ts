@@ -1,7 +1,6 @@
 import { PERMISSION_DESCRIPTIONS, type PermissionSnapshot } from '@/services/workerSession/permissionState';
 import type { WorkerNoticeAnswer } from '@/services/workerSession/workerNoticeClient';
-import type { TokenSignInResult } from '@/store/authStore';
-import { getMagicLinkErrorHint, loginWithExpiredLinkRecovery } from './magicLink';
+import { getMagicLinkErrorHint } from './magicLink';
 import { confirmationLine } from './noticeTexts';
 import { describeMissingCritical } from './permissionGroups';
 import { signInFailureText } from './signInFailure';
@@ -25,16 +24,6 @@ test.each([
   ['Contul de muncitor este dezactivat', 'Conectarea nu a reușit.'],
 ])('an office account whose sign-in failed with "%s"', (message, shown) => {
   expect(signInFailureText(new Error(message))).toContain(shown);
-});
-
-test.each<[TokenSignInResult, () => Promise<boolean>, object]>([
-  [{ success: false, errorCode: 'token_expired' }, async () => true, { success: true, recoveredExistingSession: true }],
-  [{ success: false, errorCode: 'token_expired' }, async () => false, { success: false }],
-  [{ success: false, errorCode: 'token_expired' }, () => Promise.reject(new Error('gone')), { success: false }],
-  [{ success: false, errorCode: 'invalid_token' }, async () => true, { success: false }],
-  [{ success: true }, async () => true, { success: true, recoveredExistingSession: false }],
-])('only an expired link is made good by the session of the phone %#', async (signIn, refresh, result) => {
-  expect(await loginWithExpiredLinkRecovery('token', async () => signIn, refresh)).toMatchObject(result);
 });
 
 test('the confirmation tells who, how and when, in the time of Romania', () => {
