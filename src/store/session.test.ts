@@ -224,7 +224,7 @@ describe('what the server says of a held session', () => {
     ],
     ['asks for a new sign-in', 401, { error: 'session_superseded' }, false, kept],
     ['rejects without a code', 401, '', false, kept],
-    ['has revoked it', 403, { errorCode: ' ', reason: 'session_revoked' }, false, signedOut],
+    ['has revoked it', 403, { errorCode: ' ', reason: 'session_revoked' }, false, { ...signedOut, isDismissed: false }],
     ['knows the worker in another company', 401, { code: 'company_mismatch' }, false, signedOut],
     ['puts the build on the legacy lane', 401, { error: 'session_legacy_lane_detected' }, false, legacyLane],
     ['says no without a reason', 200, { success: false }, false, kept],
@@ -239,6 +239,9 @@ describe('what the server says of a held session', () => {
     expect(next.workerId).toBe(app.session().workerId);
     expect(next.sessionToken).toBe(app.session().sessionToken);
     expect(next.upgradeRequired).toBe(app.session().upgradeRequired);
+    // Whoever finds the phone keeps it away from the network.
+    const isIn = ({ isAuthenticated, needsReLogin }: typeof next) => isAuthenticated && !needsReLogin;
+    expect(isIn(next)).toBe(isIn(app.session()));
   });
 
   test.each<[string, number, unknown, object]>([
@@ -254,7 +257,12 @@ describe('what the server says of a held session', () => {
       { valid: false, error: 'session_expired' },
       { ...kept, authValidationStatus: 'needs_relogin' },
     ],
-    ['no longer knows the worker', 200, { valid: false, error: 'worker_inactive' }, signedOut],
+    [
+      'no longer knows the worker',
+      200,
+      { valid: false, error: 'worker_inactive' },
+      { ...signedOut, isDismissed: true },
+    ],
     ['puts the build on the legacy lane', 401, { error: 'session_legacy_lane_detected' }, legacyLane],
     ['rejects without a code', 401, '', { ...kept, authValidationStatus: 'needs_relogin' }],
     [

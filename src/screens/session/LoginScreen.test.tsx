@@ -32,6 +32,13 @@ test('the form goes as soon as the session of whoever was sent to it is good aga
   expect(screen.queryByTestId('login-screen')).toBeNull();
 });
 
+test('a dismissed worker reads that his account is off, not that he can sign in again', () => {
+  useAuthStore.setState({ ...ana, isAuthenticated: false, user: null, workerId: null, needsReLogin: true });
+  useAuthStore.setState({ isDismissed: true });
+  render(<LoginScreen />, { wrapper: Phone });
+  expect(screen.getByRole('alert')).toHaveTextContent(/^Contul tău e dezactivat\./);
+});
+
 test('whoever comes with a session, also at a start, can go on with it or sign in to another account', async () => {
   useAuthStore.setState({ ...ana, isAuthenticated: false, isLoading: true, user: null, workerId: null });
   const login = async () => useAuthStore.setState({ ...ana, sessionGeneration: 2 });

@@ -15,6 +15,7 @@ import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
+import { ACCOUNT_OFF } from './magicLink';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
 import { VisitOfEndedSession } from './VisitOfEndedSession';
@@ -50,6 +51,7 @@ export function LoginScreen() {
   const signedIn = useAuthStore(signedInUser);
   // Whoever is sent here from his work would not know why.
   const hasExpired = useAuthStore((session) => session.needsReLogin);
+  const isDismissed = useAuthStore((session) => !session.isAuthenticated && session.isDismissed);
   // Already set when a second press comes before the screen is drawn again.
   const isSubmitting = useRef(false);
 
@@ -104,7 +106,7 @@ export function LoginScreen() {
 
           {hasExpired && (
             <FontScaleText accessibilityRole="alert" style={[type.warning, type.centred]}>
-              {copy('Sesiunea a expirat. Autentifică-te din nou.')}
+              {copy(isDismissed ? ACCOUNT_OFF : 'Sesiunea a expirat. Autentifică-te din nou.')}
             </FontScaleText>
           )}
           <VisitOfEndedSession key={String(hasExpired)} />

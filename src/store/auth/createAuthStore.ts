@@ -27,6 +27,7 @@ const INITIAL_FIELDS: AuthFields = {
   workerId: null,
   sessionGeneration: null,
   needsReLogin: false,
+  isDismissed: false,
   authValidationStatus: null,
   upgradeRequired: false,
   minimumVersion: null,

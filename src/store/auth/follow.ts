@@ -32,6 +32,9 @@ import {
 /** The session that the server was asked about, with what the store does not know of it yet. */
 export type HeldSession = Partial<AuthFields> & { sessionToken: string };
 
+/** Long ago: also a clock that is set back finds the session at its end. */
+const ENDED_AT = 1;
+
 const CODES = {
   refresh_session: { accepted: 'refresh_session_success', failed: 'refresh_session_failed' },
   stored_session: { accepted: 'stored_session_restored_online', failed: 'stored_session_restored_offline' },
@@ -69,7 +72,8 @@ export function createFollow(context: AuthContext): Follow {
     const sessionGeneration = counted ?? (await ensureStoredSessionGeneration());
     const user = buildServerWorkerUser(answer, sessionGeneration, known) ?? known;
     const sessionToken = normalizeSessionTokenValue(answer.sessionToken) ?? held.sessionToken;
-    const sessionExpiresAt = finiteOrNull(answer.expiresAt) ?? held.sessionExpiresAt ?? null;
+    const knownEnd = held.needsReLogin ? null : held.sessionExpiresAt;
+    const sessionExpiresAt = finiteOrNull(answer.expiresAt) ?? knownEnd ?? null;
 
     await consent.settleLegacyManualChoice();
     if (user) await makeWayFor(context, user);
@@ -97,15 +101,18 @@ export function createFollow(context: AuthContext): Follow {
       return 'legacy_lane_detected';
     }
     if (shouldPreserveLocalAuthAfterSessionRejection(errorCode)) {
-      hold(held, { needsReLogin: true, authValidationStatus: 'needs_relogin' });
+      // The next start may have no network, and would know nothing of the refusal.
+      await storeCredentials({ session_expires_at: expiryText(ENDED_AT) }).catch(() => undefined);
+      hold(held, { needsReLogin: true, authValidationStatus: 'needs_relogin', sessionExpiresAt: ENDED_AT });
       return 'rejected_local_auth_preserved';
     }
     // Whoever only has to sign in again is still at work.
-    if (hasLeftFirm(errorCode)) {
+    const isDismissed = hasLeftFirm(errorCode);
+    if (isDismissed) {
       await takeStep(() => context.partners.find('masterTrackingService')?.destroy({ afterVisit: true }));
     }
     await clearInvalidSessionCredentials(context).catch(() => undefined);
-    setState({ ...SIGNED_OUT, needsReLogin: true, isLoading: false });
+    setState({ ...SIGNED_OUT, needsReLogin: true, isDismissed, isLoading: false });
     return 'rejected';
   }
 

@@ -181,7 +181,7 @@ export function createLogout(context: AuthContext): Pick<AuthActions, 'logout' |
           () => true,
           () => false,
         );
-        setState({ ...SIGNED_OUT, needsReLogin: true });
+        setState({ ...SIGNED_OUT, needsReLogin: true, isDismissed: true });
         if (!isWiped) wipeAgainLater();
         const code = 'session_marked_invalid';
         return isWiped ? { code, ...owner, metadata: { reason } } : { code, metadata: { reason, fallback: true } };

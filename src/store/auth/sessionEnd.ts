@@ -20,6 +20,7 @@ export const SIGNED_OUT = {
   sessionExpiresAt: null,
   workerId: null,
   sessionGeneration: null,
+  isDismissed: false,
   upgradeRequired: false,
   minimumVersion: null,
   upgradeMessage: null,

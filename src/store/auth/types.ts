@@ -49,6 +49,8 @@ export interface AuthFields {
   sessionGeneration: number | null;
   /** The session is held, but the worker has to sign in again. */
   needsReLogin: boolean;
+  /** While nobody is signed in: the last session ended because its worker is no longer with the firm. */
+  isDismissed: boolean;
   authValidationStatus: AuthValidationStatus | null;
   upgradeRequired: boolean;
   minimumVersion: string | null;
