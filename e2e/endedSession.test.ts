@@ -107,6 +107,40 @@ test('so does one whom an update keeps from everything else, before he installs 
   expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
 });
 
+test('whoever leaves the firm is signed out once the office has his last departure', async () => {
+  phone.standOn(aviatiei);
+  await checkIn();
+  await phone.pass(HOUR);
+  const question = () => phone.page.getByRole('dialog');
+  const finish = async () => {
+    await phone.openPath('/profile');
+    await phone.button('Ies din cont').click();
+    await question()
+      .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din/)
+      .waitFor();
+    await question().getByRole('button', { name: 'Am terminat' }).click();
+  };
+  phone.control.network.disconnect();
+  await finish();
+  const leftAt = phone.control.time.now();
+  await question()
+    .getByText(/^Plecarea e salvată pe telefon, dar nu a ajuns încă la birou/)
+    .waitFor();
+  expect(await part('login-screen').count()).toBe(0);
+  await phone.kill();
+  await phone.open();
+  phone.control.network.connect();
+  await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 2 * MINUTE);
+  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
+
+  await checkIn();
+  const count = visits().length;
+  await finish();
+  await part('login-screen').waitFor();
+  expect(visits()).toHaveLength(count);
+  expect(visits()[0]?.checkOut).toBeDefined();
+});
+
 describe('whom his phone records alone', () => {
   const automatic = phoneInBrowser();
 
@@ -155,7 +189,7 @@ describe('whom his phone records alone', () => {
     await automatic.openPath('/profile');
     await automatic.button('Ies din cont').click();
     await automatic.page
-      .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\. Tura merge/)
+      .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din \d\d:\d\d\. „Am terminat” încheie tura/)
       .waitFor();
     await automatic.press('Ies din cont');
     await automatic.part('ended-session-check-out-btn').waitFor();

@@ -66,8 +66,10 @@ export const profileTexts = {
   'Scrie email': 'Send email',
   'Ies din cont': 'Sign out',
   'Ieși din cont?': 'Sign out?',
-  'Ești încă pontat la {{site}}, din {{time}}. Tura merge mai departe și după ce ieși: o poți încheia pe ecranul de conectare.':
-    'You are still checked in at {{site}}, since {{time}}. The shift goes on after you sign out: you can end it on the sign-in screen.',
+  'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la birou și te scoate din cont. Altfel tura merge mai departe.':
+    'You are still checked in at {{site}}, since {{time}}. “I have finished” ends the shift, sends it to the office and signs you out. Otherwise the shift goes on.',
+  'Plecarea e salvată pe telefon, dar nu a ajuns încă la birou. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.':
+    'Your departure is saved on this phone, but has not reached the office yet. If you are leaving the company, wait until you are online and it is sent.',
   'Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.':
     'Unsynced attendance stays saved on your phone and is sent the next time you sign in.',
 

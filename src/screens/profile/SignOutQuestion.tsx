@@ -1,22 +1,63 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { useTimeTracking } from '@/hooks/useTimeTracking';
 import { useMobileCopy } from '@/i18n';
 import { readSignedInWorker } from '@/store/signedIn';
 import { formatWorkerTime } from '@/utils/workerDate';
+import { explainRefusal } from '../pontaj/rules/refusals';
+import { explainPendingManualResult, tellFailure } from '../pontaj/state/alerts';
 import { SendWaitingButton } from '../session/SendWaitingButton';
 import { useWaitingAttendance } from '../session/useWaitingAttendance';
 
-/** Whoever signs out at work is still at work. */
-export function SignOutQuestion({ onClose, onConfirm }: { onClose: () => void; onConfirm: () => void }) {
+interface SignOutQuestionProps {
+  onClose: () => void;
+  onConfirm: () => void;
+}
+
+/** Whoever signs out at work is still at work. He may never sign in again, so his departure reaches the office first. */
+export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
   const { copy } = useMobileCopy();
   const [worker] = useState(readSignedInWorker);
   const waiting = useWaitingAttendance(worker);
+  const { checkOut } = useTimeTracking();
+  const [step, setStep] = useState<'asked' | 'ending' | 'ended'>('asked');
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  const sendAndLeave = async () => {
+    if (!(await waiting.send()) || !isOpen.current) return;
+    onClose();
+    onConfirm();
+  };
+  const finish = async () => {
+    setStep('ending');
+    const result = await checkOut();
+    const isKnown = !explainPendingManualResult(result);
+    if (isKnown && !result.success) tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
+    const hasEnded = isKnown && result.success;
+    setStep(hasEnded ? 'ended' : 'asked');
+    if (hasEnded) await sendAndLeave();
+  };
+
   const { visit } = waiting;
   const running =
     visit &&
+    step !== 'ended' &&
     copy(
-      'Ești încă pontat la {{site}}, din {{time}}. Tura merge mai departe și după ce ieși: o poți încheia pe ecranul de conectare.',
+      'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la birou și te scoate din cont. Altfel tura merge mai departe.',
       { site: visit.projectName, time: formatWorkerTime(visit.since) },
+    );
+  const unsent =
+    step === 'ended' &&
+    waiting.isUnsent !== false &&
+    copy(
+      'Plecarea e salvată pe telefon, dar nu a ajuns încă la birou. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.',
     );
   const kept = copy('Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.');
   return (
@@ -24,12 +65,16 @@ export function SignOutQuestion({ onClose, onConfirm }: { onClose: () => void; o
       visible
       destructive
       title={copy('Ieși din cont?')}
-      message={[running, kept].filter(Boolean).join('\n\n')}
+      message={[running, unsent, kept].filter(Boolean).join('\n\n')}
       confirmLabel={copy('Ies din cont')}
       onClose={onClose}
       onConfirm={onConfirm}
     >
-      <SendWaitingButton {...waiting} />
+      {step === 'ending' || running ? (
+        <Button isDisabled={step === 'ending'} label={copy('Am terminat')} onPress={finish} />
+      ) : (
+        <SendWaitingButton {...waiting} send={step === 'ended' ? sendAndLeave : waiting.send} />
+      )}
     </ConfirmDialog>
   );
 }

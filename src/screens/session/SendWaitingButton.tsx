@@ -2,8 +2,12 @@ import { Button } from '@/components/Button';
 import { useMobileCopy } from '@/i18n';
 import type { useWaitingAttendance } from './useWaitingAttendance';
 
+interface SendWaitingButtonProps extends Pick<ReturnType<typeof useWaitingAttendance>, 'canSend' | 'sending'> {
+  send(): unknown;
+}
+
 /** Offered as long as something waits that can be sent. */
-export function SendWaitingButton({ canSend, sending, send }: ReturnType<typeof useWaitingAttendance>) {
+export function SendWaitingButton({ canSend, sending, send }: SendWaitingButtonProps) {
   const { copy } = useMobileCopy();
   if (!canSend) return null;
   const label =

@@ -21,10 +21,13 @@ export function useWaitingAttendance(owner: CompleteSessionOwner | null, known =
   }, [owner]);
   useEffect(() => offlineSyncService.subscribe(() => void read()), [read]);
 
+  /** Answers the same. */
   const send = async () => {
     setSending('running');
     await offlineSyncService.forceSync();
-    setSending((await read()) ? null : 'failed');
+    const hasGone = await read();
+    setSending(hasGone ? null : 'failed');
+    return hasGone;
   };
   return { ...waiting, canSend: waiting.isUnsent === true && isOnline && isSignedIn(owner), sending, send };
 }
