@@ -48,14 +48,6 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
         label={copy(isBusy ? 'Se trimite…' : button)}
         onPress={() => panel.send(pending)}
       />
-      {panel.isRefused && (
-        <Button
-          isDisabled={isBusy}
-          label={copy('Corectează și trimite din nou')}
-          onPress={() => panel.correct(pending)}
-          variant="outline"
-        />
-      )}
     </View>
   );
 }

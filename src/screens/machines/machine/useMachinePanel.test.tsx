@@ -30,14 +30,12 @@ test('a command that the server has refused opens in its form again, and goes ou
   act(() => panel.current.edit({ note: 'Frâna nu ține' }));
   await act(async () => panel.current.submit('defect'));
   await waitFor(() => expect(panel.current).toMatchObject({ isBusy: false, pending: { door: 'defect' } }));
-  expect(panel.current.isRefused).toBe(false);
 
   send.mockRejectedValueOnce(Object.assign(new Error('Uncaught'), { data: { code: 'stale_revision' } }));
   const pending = panel.current.pending as Parameters<typeof panel.current.send>[0];
   await act(async () => void (await panel.current.send(pending)));
-  await waitFor(() => expect(panel.current.isRefused).toBe(true));
-  await act(async () => void (await panel.current.correct(pending)));
-  expect(panel.current).toMatchObject({ pending: null, isRefused: false, door: 'defect' });
+  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, door: 'defect' }));
+  expect(panel.current.message).toMatchObject({ kind: 'error' });
 
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
   expect(panel.current).toMatchObject({ form: { note: 'Frâna nu ține' }, read: { state: 'ready' } });

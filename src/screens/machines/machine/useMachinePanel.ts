@@ -31,7 +31,6 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const form = { ...typed, taskId: tasks.find(({ id }) => id === typed.taskId)?.id ?? null };
   const [showsMore, setShowsMore] = useState(false);
   const [message, setMessage] = useState<DetailMessage | null>(null);
-  const [isRefused, setRefused] = useState(false);
   const { isBusy, run } = useOneAtATime();
 
   const readPending = useCallback(() => {
@@ -46,27 +45,17 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
       const outcome = await sendCommand({ command, isKept: command === pending, session, show: setPending });
       if (!outcome) return;
       setMessage(outcome.message);
-      setRefused(outcome.isRefused === true);
       if (outcome.hasLostAccess) read.forbid();
-      if (!outcome.isFinished) return;
+      if (!outcome.isFinished && !outcome.isRefused) return;
       setPending(null);
+      void read.reload();
+      if (outcome.isRefused) return setDoor(command.door === 'keep' ? null : command.door);
       setDoor(null);
       // Also of a command that was begun before the application ended: its form is not open.
       EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, command.door) }).set(
         undefined,
       );
       setShowsMore(false);
-      void read.reload();
-    });
-
-  /** What was refused opens in its form again. */
-  const correct = (command: SiteMachineCommand) =>
-    run(async () => {
-      await siteMachinePendingCommands.giveUp(scope, command);
-      setRefused(false);
-      setPending(null);
-      setDoor(command.door === 'keep' ? null : command.door);
-      void read.reload();
     });
 
   function submit(chosen: Door): void {
@@ -81,9 +70,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     tasks,
     pending,
     readPending,
-    isRefused,
     send,
-    correct,
     submit,
     door,
     form,
