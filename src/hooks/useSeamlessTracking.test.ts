@@ -282,6 +282,32 @@ describe('a worker whom the office makes one by hand while he leaves is still se
     while ((await coreRuntime()).config.mode !== 'manual') await pause(50);
   });
 
+  test.each<[string, () => unknown]>([
+    ['leaves', () => phone.position.place(ON_THE_ROAD)],
+    [
+      'says himself that he has finished',
+      async () => {
+        await offlineSyncService.materializeAttendanceCoreOutboxToLocal();
+        await timeTrackingService.refreshActiveSessionFromStorage();
+        expect(await timeTrackingService.checkOut()).toMatchObject({ success: true });
+      },
+    ],
+  ])('who turns back is watched until he %s, and not from then on', async (_, finish) => {
+    standOn(phone, backend, aviatiei);
+    await phone.time.advance(5 * MINUTE);
+    backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });
+    await pontajModeService.refreshConfig();
+    await settled();
+    await phone.time.advance(30 * MINUTE);
+    expect((await projection()).activeSession).not.toBeNull();
+    await finish();
+    await phone.time.advance(15 * MINUTE);
+    expect((await projection()).activeSession).toBeNull();
+    standOn(phone, backend, aviatiei);
+    await phone.time.advance(15 * MINUTE);
+    expect((await projection()).activeSession).toBeNull();
+  });
+
   test('also by a core that cannot say at first whether he leaves', async () => {
     const ask = jest.spyOn(attendanceCoreModule, 'getUiProjection').mockRejectedValue(new Error('dead object'));
     backend.controls.setAttendanceRules({ workerId: ion, attendanceMode: 'manual' });

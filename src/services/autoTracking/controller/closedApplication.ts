@@ -3,12 +3,11 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { isSameOwner } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
-import { seamlessTracking } from '../seamlessTimeTracking';
 import { evaluate } from './evaluation';
 import { isCoreLookedAfter } from './initialise';
-import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic } from './nativeConfig';
 import { describeNativeRuntime } from './nativeRuntime';
 import { readTrackingOwner } from './owner';
+import { tellCore } from './tellCore';
 import { toldToCore } from './toldToCore';
 
 /**
@@ -33,24 +32,9 @@ export async function followOfficeWhenClosed(
   // What cannot be read is no refusal.
   if ((await knownTrackingConsent()) === null) return false;
   const evaluation = evaluateNow();
-  const { activeSession } = await attendanceCoreModule.getUiProjection();
-  const native = await describeNativeRuntime(evaluation, health);
-  const sites = buildNativeSites(native.scope.sites);
-  const isWatched = isAutomatic(native.mode, native.lifecycle) && sites.length > 0;
-  // Told now, it would not see him leave, and he does not look at his phone.
-  if (activeSession && !isWatched) return false;
-
-  const runtime = buildNativeRuntimeConfig(native, sites);
-  // Read last: he may take it back at any moment, by checking in. With a visit open, the core never heard of that end.
-  const dutyStop = activeSession ? null : await pontajModeService.dutyStopUnder(config.privacyPolicy);
   // An application that has been opened meanwhile may know more.
-  if (!session.isCurrent() || isCoreLookedAfter()) return false;
-  const { configured } = await attendanceCoreModule.configure(
-    { ...runtime, privacyDutyStop: dutyStop ?? undefined },
-    sites,
-  );
-  if (configured === false || (isWatched && native.owner.hasConsent && !(await seamlessTracking.enable())))
-    return false;
+  const isCurrent = () => session.isCurrent() && !isCoreLookedAfter();
+  if ((await tellCore(await describeNativeRuntime(evaluation, health), isCurrent)) !== 'told') return false;
   await toldToCore.note(evaluation);
   return true;
 }

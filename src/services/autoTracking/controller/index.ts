@@ -53,7 +53,6 @@ export class SeamlessTrackingController {
     this.status = status;
     this.initialiser = new TrackingInitialiser({
       evaluation: () => this.evaluation!,
-      nativeHealth: () => status.native.shadow.health,
       createCallbacks: (evaluation) => createSeamlessCallbacks({ evaluation, host }),
       initialised: () => {
         status.isInitialized = true;

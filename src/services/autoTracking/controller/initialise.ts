@@ -1,7 +1,6 @@
 import { permissions } from '#platform/permissions';
 import { getAutoCheckinRolloutGateSnapshotSeed } from '@/config/featureFlags';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
-import { isSeeingOff } from '@/services/attendanceCore/isSeeingOff';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { reliabilityRolloutGateService } from '@/services/foundation/reliabilityRolloutGateService';
@@ -13,23 +12,25 @@ import { withTimeLimit } from '@/utils/timeLimit';
 import { canRetainNativeRuntimeDuringHydration } from '../seamlessRuntimeConfig';
 import { type SeamlessTrackingCallbacks, seamlessTracking } from '../seamlessTimeTracking';
 import { type Evaluation, evaluate, nativeRuntimeConfigSignature } from './evaluation';
-import { buildNativeRuntimeConfig, buildNativeSites, isAutomatic, type NativeRuntime } from './nativeConfig';
+import { isAutomatic, type NativeRuntime } from './nativeConfig';
 import { describeNativeRuntime } from './nativeRuntime';
 import { isSameTrackingOwner, readTrackingOwner } from './owner';
+import { type CoreAnswer, tellCore } from './tellCore';
 import { CORE_TIMING, geofenceCandidatePolicy } from './timing';
 import { toldToCore } from './toldToCore';
-import type { NativeShadow, SeamlessScopeState } from './types';
+import type { SeamlessScopeState } from './types';
 
 export interface InitialiserHost {
   /** As of now. */
   evaluation(): Evaluation;
-  nativeHealth(): NativeShadow['health'];
   createCallbacks(evaluation: Evaluation): SeamlessTrackingCallbacks;
   initialised(): void;
   updateScope(change: Partial<SeamlessScopeState>): void;
 }
 
 const RETRY_MS = 5000;
+/** A visit that the core still has to see to its end may last all day. */
+const VISIT_RETRY_MS = 60_000;
 const NATIVE_LIMIT_MS = 10_000;
 export const NOT_LOADED = 'Configurarea nu s-a încărcat';
 const NO_SITES = 'Nu ai locații pentru Orvanta. Anunță administratorul.';
@@ -53,7 +54,11 @@ export function configureNativeCoreAgain(): void {
 class Outdated extends Error {}
 
 /** The native core has not taken over everything. */
-class Incomplete extends Error {}
+class Incomplete extends Error {
+  constructor(readonly retryMs: number) {
+    super();
+  }
+}
 
 /** Configures the native core, one run at a time: what changes during a run is taken up by one more run after it. */
 export class TrackingInitialiser {
@@ -108,7 +113,8 @@ export class TrackingInitialiser {
         const lastError = (error instanceof Error && error.message) || 'Initialization failed';
         this.host.updateScope({ assignmentScopeStatus: 'error', lastError });
       }
-      this.retry = timers.setTimeout(() => this.queue(), RETRY_MS);
+      const retryMs = error instanceof Incomplete ? error.retryMs : RETRY_MS;
+      this.retry = timers.setTimeout(() => this.queue(), retryMs);
     }
   }
 
@@ -149,34 +155,38 @@ class Run {
       this.evaluateAgain();
     }
 
-    const native = await describeNativeRuntime(this.evaluation, this.host.nativeHealth());
+    const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
+    const native = await describeNativeRuntime(this.evaluation, health);
     await limited(seamlessTracking.initialize());
     this.assertCurrent();
-    const { isRetained, isAccepted } = await this.configureCore(native);
+    const answer = await this.configureCore(native);
     this.assertCurrent();
     this.setUpEngine(native);
-    const isEnabled = isRetained || !isAccepted || (await this.enable(native));
     seamlessTracking.setCallbacks(this.host.createCallbacks(this.evaluation));
-    this.assertCurrent();
-    await this.handOverSites(native, isRetained);
+    await this.handOverSites(native, answer === null || answer === 'waits');
     if (!this.isLive()) return;
 
     this.host.initialised();
-    await this.reportScope(native, isRetained && isAccepted);
-    if (!isAccepted || !isEnabled) throw new Incomplete();
-    if (!isRetained) await toldToCore.note(this.evaluation);
+    await this.reportScope(native, answer === null);
+    if (answer === 'waits') throw new Incomplete(VISIT_RETRY_MS);
+    if (answer === 'failed') throw new Incomplete(RETRY_MS);
+    if (answer) await toldToCore.note(this.evaluation);
   }
 
   private noteServiceConfig(): void {
     this.serviceSignature = nativeRuntimeConfigSignature(pontajModeService.getConfig());
   }
 
-  private assertCurrent(): void {
-    const isCurrent =
+  private isCurrent(): boolean {
+    return (
       this.isLive() &&
       isSameTrackingOwner(this.evaluation.owner, readTrackingOwner()) &&
-      nativeRuntimeConfigSignature(pontajModeService.getConfig()) === this.serviceSignature;
-    if (!isCurrent) throw new Outdated();
+      nativeRuntimeConfigSignature(pontajModeService.getConfig()) === this.serviceSignature
+    );
+  }
+
+  private assertCurrent(): void {
+    if (!this.isCurrent()) throw new Outdated();
   }
 
   /** By now the attendance mode service knows this worker; with a session token it knows more than any view. */
@@ -188,36 +198,15 @@ class Run {
     this.noteServiceConfig();
   }
 
-  /** Made manual, the core forgets that it has noticed him leave, and his hours run on until he reads so at home. */
-  private async maySeeOff({ owner, mode, lifecycle }: NativeRuntime): Promise<boolean> {
-    if (!owner.workerId || isAutomatic(mode, lifecycle)) return false;
-    try {
-      const projection = await limited(attendanceCoreModule.getUiProjection());
-      return isSeeingOff(projection) && projection.activeSession?.workerId === owner.workerId;
-    } catch {
-      return true;
-    }
+  /** Null: the core goes on with what it had accepted, as nobody knows anything newer. */
+  private async configureCore(native: NativeRuntime): Promise<CoreAnswer | null> {
+    if (!isAttendanceCoreNativeAvailable()) return 'told';
+    if (!this.mayRetain(native)) return tellCore(native, () => this.isCurrent());
+    await attendanceCoreModule.refreshProviderRuntime({ reason: 'runtime_config_unavailable' }).catch(() => undefined);
+    return null;
   }
 
-  /** Retained: the core goes on with what it had accepted. Accepted: it knows everything that it has to know. */
-  private async configureCore(native: NativeRuntime): Promise<{ isRetained: boolean; isAccepted: boolean }> {
-    if (!isAttendanceCoreNativeAvailable()) return { isRetained: false, isAccepted: true };
-    if (await this.maySeeOff(native)) return { isRetained: true, isAccepted: false };
-    const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
-    this.assertCurrent();
-    const isRetained = this.mayRetain(native, health);
-    const sites = buildNativeSites(native.scope.sites);
-    const told = isRetained
-      ? attendanceCoreModule.refreshProviderRuntime({ reason: 'runtime_config_unavailable' })
-      : attendanceCoreModule.configure(buildNativeRuntimeConfig({ ...native, health }, sites), sites);
-    const isAccepted = await told.then(
-      () => true,
-      () => isRetained,
-    );
-    return { isRetained, isAccepted };
-  }
-
-  private mayRetain({ owner, runtime, scope, mode }: NativeRuntime, health: NativeShadow['health']): boolean {
+  private mayRetain({ owner, runtime, scope, mode, health }: NativeRuntime): boolean {
     const { assignment, config } = this.evaluation;
     const isEmpty =
       assignment.isConfirmedEmpty ||
@@ -248,14 +237,6 @@ class Run {
     pontajModeService.setAutomationAuthority('seamless');
     seamlessTracking.setWorkerSchedule(schedule);
     pontajModeService.setWorkerSchedule(schedule ?? null);
-  }
-
-  /** False when automatic attendance should run and does not. */
-  private async enable({ owner, mode, lifecycle, scope }: NativeRuntime): Promise<boolean> {
-    const isWanted = isAutomatic(mode, lifecycle) && owner.hasConsent && scope.sites.length > 0;
-    if (!isWanted || !isAttendanceCoreNativeAvailable()) return true;
-    // Told each time: the engine also counts as enabled after a check-in by hand, or until the last worker is let go.
-    return seamlessTracking.enable().catch(() => false);
   }
 
   private async handOverSites({ scope, assignmentScopeStatus }: NativeRuntime, isRetained: boolean): Promise<void> {

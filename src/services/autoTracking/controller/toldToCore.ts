@@ -20,6 +20,9 @@ export const toldToCore = {
   async isSame(evaluation: Evaluation): Promise<boolean> {
     return (await describe(evaluation)) === (await keyValue.getItem(TOLD_KEY).catch(() => null));
   },
+  async forget(): Promise<void> {
+    await keyValue.removeItem(TOLD_KEY).catch(() => undefined);
+  },
   async note(evaluation: Evaluation): Promise<void> {
     const text = await describe(evaluation);
     await keyValue.update(TOLD_KEY, () => text).catch(() => undefined);

@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
+import { isByHand } from '@/services/attendanceCore/isByHand';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
@@ -99,8 +100,6 @@ async function pullAttendanceRecords({ engine, bootstrap }: PullScope, result: P
   }
 }
 
-/** Modes of the native core in which it begins no visit by itself. */
-const BY_HAND: unknown[] = ['manual', 'blocked'];
 /** Why a core that has a visit open does not look where its worker is. */
 const NOT_LOOKING: unknown[] = ['outside_authorized_window', 'duty_stopped'];
 
@@ -109,8 +108,8 @@ async function isCoreWatching(): Promise<boolean> {
   if (useAuthStore.getState().trackingConsentAccepted === false) return false;
   // With no visit open the core does not say so: whoever has finished is checked in for his next duty only.
   if (getAttendanceSensingEligibility().reason === 'duty_stopped') return false;
-  const { mode, privacySensingPermission } = await attendanceCoreModule.getUiProjection();
-  return !BY_HAND.includes(mode) && !NOT_LOOKING.includes(privacySensingPermission?.reason);
+  const projection = await attendanceCoreModule.getUiProjection();
+  return !isByHand(projection) && !NOT_LOOKING.includes(projection.privacySensingPermission?.reason);
 }
 
 /** What the core tells of a visit by the kiosk that has ended would become one of its own: the same hours, paid twice. */

@@ -26,6 +26,9 @@ export async function stopExplicitDuty(
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
   const { trackingConsentAccepted } = useAuthStore.getState();
   const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
+  // The core may still watch a visit that he began before the office left it to him, and would check him in again.
+  if (isByHand === 'by_hand')
+    await answerWithin(attendanceCoreModule.disableAuto(), SIDECAR_STOP_LIMIT_MS).catch(() => null);
   const isAskedTooEarly = () => answerWithin(wasAskedTooEarly(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
   const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
   const dutyStop = endsVisitAlone ? null : (attempt(() => createDutyStop(visit)) ?? null);
