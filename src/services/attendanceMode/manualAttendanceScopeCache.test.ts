@@ -78,6 +78,13 @@ test('an answer that arrives after a newer one changes nothing', async () => {
   expect(cache.revision()).toBe(revision);
 });
 
+test('an answer of a server whose clock was ahead shuts out none of the later ones, also after a restart', async () => {
+  await createManualAttendanceScopeCache(keyValue).observe(owner, answer({ generatedAt: now + 7 * HOUR }));
+  const cache = await restarted();
+  await cache.observe(owner, answer({ rows: [project('new')] }));
+  expect(cache.get(owner, undefined)?.projectIds).toEqual(['new']);
+});
+
 test('what was stored never replaces an answer that came while it was read', async () => {
   await createManualAttendanceScopeCache(keyValue).observe(owner, answer());
   const cache = createManualAttendanceScopeCache(keyValue);

@@ -1,5 +1,6 @@
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
+import { isAnswerBefore } from '@/services/workerSession/officeAnswer';
 import { isSameSignIn, type SignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -171,7 +172,8 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
       ) ?? emptyRecord(owner, generatedAt);
     const isOutdated =
       own !== null &&
-      (candidate.generatedAt < own.generatedAt || (own.scope === null && candidate.generatedAt === own.generatedAt));
+      (isAnswerBefore(candidate.generatedAt, own.generatedAt) ||
+        (own.scope === null && candidate.generatedAt === own.generatedAt));
     return answer.status === 'ok' && isOutdated ? own : candidate;
   }
 

@@ -39,11 +39,17 @@ test('each is told what is new for him, and nobody of an answer that comes after
   expect(await take(answer(4, { projects }))).toEqual(['', '']);
 });
 
-test('whoever could not follow is told again, and the others go on', async () => {
+test.each([1, 2])('whoever could not follow is told again by the answer of %i, and the others go on', async (next) => {
   followers.configuration.mockRejectedValueOnce(new Error('disk full'));
   followers.core.mockResolvedValueOnce(false);
   expect(await take(answer(1))).toEqual(['manualScope 1,schedule 1', 'configuration,core']);
-  expect(await take(answer(2))).toEqual(['configuration 2,core 2', '']);
+  expect(await take(answer(next))).toEqual([`configuration ${next},core ${next}`, '']);
+});
+
+test('an answer of a server whose clock was ahead shuts out none of the later ones', async () => {
+  await take(answer(Date.now() + 86_400_000));
+  const now = Date.now();
+  expect(await take(answer(now, { config: {} }))).toEqual([`configuration ${now},core ${now},schedule ${now}`, '']);
 });
 
 test('nobody is told of a worker who has left meanwhile, and the next one begins anew', async () => {

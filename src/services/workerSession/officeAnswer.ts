@@ -2,6 +2,8 @@ import { isSameOwner } from '@/store/authStore';
 import { type CapturedSession, isSameSignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import { PartnerRegistry } from '@/utils/partners';
+import { officeTime } from '@/utils/time';
+import { MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import type { MobileSessionBootstrap } from './mobileSessionBootstrap';
 
 /** Keeps what is new in an answer, or acts on it. False, or a failure: it has to be told again. */
@@ -39,6 +41,11 @@ interface Taken {
 const inTurn = createChain();
 let latest: Taken | null = null;
 
+/** No answer is newer than the office's present time: a server whose clock was ahead would shut out all later ones. */
+export function isAnswerBefore(generatedAt: number, other: number): boolean {
+  return generatedAt < other && other < officeTime.now() + MIN_CORRECTION_MS;
+}
+
 /**
  * The one door for what the office says of a worker, whoever asked for it: a screen, a synchronisation or the phone's
  * background work. Answers who could not follow. An answer that comes after a newer one changes nothing.
@@ -46,20 +53,21 @@ let latest: Taken | null = null;
 export function takeOfficeAnswer(answer: MobileSessionBootstrap, session: CapturedSession): Promise<Follower[]> {
   if (answer.session && !isSameOwner(answer.session, session)) return Promise.resolve([]);
   const before = latest && isSameSignIn(latest.session, session) ? latest : null;
-  if (before && (answer.generatedAt ?? Number.POSITIVE_INFINITY) <= (before.answer.generatedAt ?? 0)) {
-    return before.failed;
-  }
+  const { generatedAt = Number.POSITIVE_INFINITY } = answer;
+  if (before && isAnswerBefore(generatedAt, before.answer.generatedAt ?? 0)) return before.failed;
+  // The same once more is for those who could not follow it.
+  const isRepeated = generatedAt === before?.answer.generatedAt;
   const failed = inTurn(async () => {
     const owing = (await before?.failed) ?? [];
     const failing: Follower[] = [];
     for (const name of answer.status === 'ok' ? ALL : WITHOUT_SECTIONS) {
-      const isNews = FOLLOWERS[name].some((section) => answer[section] !== before?.answer[section]);
+      const isNews = !isRepeated && FOLLOWERS[name].some((section) => answer[section] !== before?.answer[section]);
       if (!session.isCurrent() || !(isNews || owing.includes(name))) continue;
       const hasFollowed = await findFollower(name)?.(answer, session).catch(() => false);
       if (hasFollowed === false) failing.push(name);
     }
     return failing;
   });
-  latest = { session, answer, failed };
+  latest = { session, answer: isRepeated ? before.answer : answer, failed };
   return failed;
 }
