@@ -94,6 +94,16 @@ test('a message that a push brings to a closed application shows once, wherever 
   expect(atOffice().commands).toMatchObject([{ receipts: [{ type: 'persisted' }, { type: 'succeeded' }] }]);
 });
 
+test('the sites that the office asks for by a push come to a closed phone', async () => {
+  const command = { commandType: 'refresh_context_v1' as const, payload: { sections: ['sites'] } };
+  backend.controls.sendAgentCommand({ workerId, command });
+  await push();
+  const { receipts } = atOffice().commands[0]!;
+  expect(receipts.find(({ type }) => type === 'succeeded')?.details).toMatchObject({
+    result: { siteRefresh: 'refreshed' },
+  });
+});
+
 test('what was written offline arrives once and with its own time, from a background run a day later', async () => {
   phone.network.disconnect();
   const texts = ['unu', 'doi', 'trei'];

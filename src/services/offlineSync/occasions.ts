@@ -5,6 +5,7 @@ import { sleep } from '@/utils/timeLimit';
 import type { OfflineSyncService } from './offlineSyncService';
 import { messageOf } from './reporting';
 import { SYNC_LOCK_TIMEOUT_MS } from './syncLock';
+import type { SyncResult } from './syncResult';
 import { withBoundedTimeout } from './timing';
 
 const RECONNECT_SYNC_ATTEMPT_TIMEOUT_MS = 60_000;
@@ -45,11 +46,11 @@ async function syncInTime(engine: OfflineSyncService): Promise<string[]> {
  * A forced sync for whoever cannot know what the engine is doing: a sign-in, or a message that has woken the process.
  * An engine that was never started takes the phone for offline, and a sync under way may be the previous worker's.
  */
-export async function startAndForceSync(engine: OfflineSyncService): Promise<void> {
+export async function startAndForceSync(engine: OfflineSyncService): Promise<SyncResult> {
   await engine.initialize({ leavesFirstPass: true });
   await engine.forceSyncInFlight;
   await engine.waitForRunningPass();
-  await engine.forceSync();
+  return engine.forceSync();
 }
 
 /** Waits for the pass under way, but not for one that hangs: the next takes its place. */

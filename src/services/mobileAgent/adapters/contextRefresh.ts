@@ -18,9 +18,8 @@ export async function refreshRelease1Context({
   const isDataAsked = asksFor('tasks', 'messages', 'schedule', 'health');
   const areSitesAsked = asksFor('sites', 'projects');
   if (isDataAsked || areSitesAsked) {
-    // A pass that is under way may have asked before the office changed anything.
-    await offlineSyncService.waitForRunningPass();
-    const { success } = await offlineSyncService.sync();
+    // A push may have started this process, and a pass that is under way may have asked before the office changed anything.
+    const { success } = await offlineSyncService.startAndForceSync();
     if (areSitesAsked) result.siteRefresh = success ? 'refreshed' : 'failed';
     if (isDataAsked) result.dataRefresh = 'completed';
   }

@@ -35,7 +35,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   engine = createEngine();
-  jest.spyOn(offlineSyncService, 'startAndForceSync').mockResolvedValue();
+  jest.spyOn(offlineSyncService, 'startAndForceSync').mockResolvedValue({ success: true } as never);
   clearBootstrapCache();
   await offlineDb.clearAllData();
   applyServerPayload = jest.spyOn(pontajModeService, 'applyServerPayload').mockResolvedValue(true);
