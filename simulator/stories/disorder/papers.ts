@@ -175,18 +175,14 @@ export const FORMS: Record<Paper, Form> = {
       const editor = new DraftEditor(scope);
       await editor.load();
       const send = async () => {
-        const submission = {
-          operationId: `field_issue:${crypto.randomUuid()}`,
-          occurredAt: officeTime.now(),
-          evidence: null,
-        };
+        const submission = { operationId: `field_issue:${crypto.randomUuid()}`, evidence: null };
         const prepared = await editor.prepareSubmission(editor.store.getState().value!.revision, SITE, submission);
         await recordMobileAgentRelease1FieldAction(fieldIssueDraftSubmissionInput(scope, prepared));
         await editor.clearAfterQueue(prepared.revision);
       };
       if (editor.store.getState().value!.title) await send();
       if (number === null) return;
-      editor.update({ projectId: SITE, title: wordsOf(number), description: 'Lipsește balustrada' });
+      editor.update({ title: wordsOf(number), description: 'Lipsește balustrada' });
       await editor.flush();
       await send();
     },
@@ -228,13 +224,12 @@ export const FORMS: Record<Paper, Form> = {
       const editor = new JournalDraftEditor(owner);
       await editor.load();
       const send = async () => {
-        const draft = await editor.prepare();
+        const draft = await editor.prepare(SITE);
         await new QueuedDailyLogs().create(journalDraftCreateInput(owner, draft));
         await editor.clearAfterQueue(draft.revision);
       };
       if (editor.store.getState().value!.workDescription) await send();
       if (number === null) return;
-      await editor.start(SITE, officeTime.now());
       editor.update({ workDescription: wordsOf(number) });
       await editor.flush();
       await send();

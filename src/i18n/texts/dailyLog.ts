@@ -43,19 +43,10 @@ export const dailyLogTexts = {
   'Înregistrarea pregătită se reîncearcă folosind aceleași date.': 'The prepared record is retried with the same data.',
   'Ciornă salvată pe telefon · netrimisă': 'Draft saved on the phone · not sent',
   'Textul netrimis se păstrează pe acest telefon.': 'Unsent text is kept on this phone.',
-  'Ciornă pentru {{day}}': 'Draft for {{day}}',
   'Reîncearcă salvarea ciornei': 'Retry saving the draft',
   'Șterge ciorna': 'Delete draft',
 
   'Locul de muncă': 'Workplace',
-  'La reîncercare păstrăm locația cererii inițiale, chiar dacă lista s-a schimbat.':
-    'A retry keeps the location of the first request, even if the list has changed.',
-  'Locația aleasă rămâne în ciornă până se actualizează lista. Salvarea pe telefon nu confirmă acceptarea de către firmă.':
-    'The chosen location stays in the draft until the list is updated. Saving on your phone does not mean that the company has accepted it.',
-  'Locația din ciornă nu mai apare în repartizările tale. Cere responsabilului o locație pentru raport; textul rămâne.':
-    'You are no longer assigned to the location in the draft. Ask your manager for a location for the report; your text stays.',
-  'Locația din ciornă nu mai apare în repartizările tale. Alege o locație din listă; textul rămâne.':
-    'You are no longer assigned to the location in the draft. Choose one from the list; your text stays.',
 
   Vremea: 'Weather',
   Însorit: 'Sunny',
@@ -65,7 +56,7 @@ export const dailyLogTexts = {
   Temperatura: 'Temperature',
   'ex: 22': 'e.g. 22',
   'Ce ai lucrat': 'What you did',
-  'Scrie pe scurt ce ai făcut azi…': 'Write briefly what you did today…',
+  'Scrie pe scurt ce ai făcut…': 'Write briefly what you did…',
   Probleme: 'Problems',
   '(dacă au fost)': '(if any)',
   'Ceva nu a mers? Notează aici.': 'Did something go wrong? Write it here.',

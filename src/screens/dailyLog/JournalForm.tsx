@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { ActionButton, FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
@@ -12,8 +13,8 @@ import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
 import { JOURNAL_LIMITS } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
-import { dayHeaderLabel, journalDayKey, journalToday, WEATHER, weatherChipsPerRow } from './journalRules';
-import { draftHint, locationHint } from './journalWords';
+import { WEATHER, weatherChipsPerRow } from './journalRules';
+import { draftHint } from './journalWords';
 import { ProjectChips } from './ProjectChips';
 import type { DailyLogState } from './useDailyLog';
 import type { JournalFormState } from './useJournalForm';
@@ -23,8 +24,6 @@ const RETRIES = { read: 'Reîncearcă citirea formularului', write: 'Reîncearc�
 export function JournalForm({ form, screen }: { form: JournalFormState; screen: DailyLogState }) {
   const { copy } = useMobileCopy();
   const { value, error, isLocked } = form;
-  const day = journalDayKey(value?.date);
-  const hint = form.isLocationMissing && locationHint(form.isFrozen, screen.isAuthoritative, screen.locations.length);
   return (
     <WorkerSheet
       visible={form.isOpen}
@@ -55,26 +54,17 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           <FontScaleText accessibilityLiveRegion="polite" style={error ? type.warning : type.small}>
             {copy(draftHint(form))}
           </FontScaleText>
-          {day && day !== journalDayKey(journalToday()) && (
-            <FontScaleText style={type.strong}>
-              {copy('Ciornă pentru {{day}}', { day: dayHeaderLabel(day) })}
-            </FontScaleText>
-          )}
           {error && <TextLink label={copy(RETRIES[error])} onPress={form.retry} />}
           {error === 'read' && <TextLink tone="red" label={copy('Șterge ciorna')} onPress={form.ask} />}
         </View>
+        <EntryDay meant={value?.meant} onToday={form.makeTodays} />
 
         <View style={fieldLayout.group}>
           <FieldLabel text={copy('Locul de muncă')} />
-          {hint && (
-            <FontScaleText accessibilityLiveRegion="polite" style={type.warning}>
-              {copy(hint)}
-            </FontScaleText>
-          )}
           <ProjectChips
-            projects={screen.locations}
-            selectedId={value?.projectId ?? null}
-            onSelect={(projectId) => form.choose({ projectId })}
+            projects={form.locations}
+            selectedId={form.siteId}
+            onSelect={form.chooseSite}
             disabled={isLocked}
           />
         </View>
@@ -111,7 +101,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
             isDisabled={isLocked}
             maxLength={JOURNAL_LIMITS.workDescription}
             onChangeText={(workDescription) => form.type({ workDescription })}
-            placeholder={copy('Scrie pe scurt ce ai făcut azi…')}
+            placeholder={copy('Scrie pe scurt ce ai făcut…')}
             value={value?.workDescription ?? ''}
           />
         </View>

@@ -2,17 +2,18 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
+import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { copy } from '@/i18n/copy';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import type { JournalDraftPatch } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import {
-  hasJournalDraftEdits,
   journalDraftCreateInput,
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { isCompleteOwner } from '@/store/authStore';
-import { journalToday } from './journalRules';
 import type { DailyLogState } from './useDailyLog';
 
 export type JournalFormState = ReturnType<typeof useJournalForm>;
@@ -20,7 +21,7 @@ export type JournalFormState = ReturnType<typeof useJournalForm>;
 const warn = (message: string) => void alertService.show({ title: 'Eroare', message });
 
 export function useJournalForm(screen: DailyLogState) {
-  const { owner, locations, isAuthoritative, projectId: viewedId, isOnline } = screen;
+  const { owner, locations, projectId: viewedId, isOnline } = screen;
   const { value, status, error, editor } = useJournalDraft(owner.companyId, owner.workerId);
   const [isOpen, setOpen] = useState(false);
   const [isAsking, setAsking] = useState(false);
@@ -33,13 +34,8 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const start = () => editor.start(viewedId, journalToday()).catch(() => undefined);
-  const needsLocation = value?.projectId === null && viewedId !== null;
-  const isToBegin = isOpen && status === 'saved' && (value?.date === null || needsLocation);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was read after the form opened is taken up once
-  useEffect(() => {
-    if (isToBegin) void start();
-  }, [isToBegin]);
+  const place = useEntryPlace<JournalDraftPatch>(value?.meant, viewedId, editor.update);
+  const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();
   // What was refused has been put back into the draft, below this screen's hands.
@@ -51,26 +47,26 @@ export function useJournalForm(screen: DailyLogState) {
   }, [asked, editor]);
 
   const isFrozen = !!value?.submission;
-  const isLocationMissing = !!value?.projectId && !locations.some(({ _id }) => _id === value.projectId);
-  const isBlocked = isLocationMissing && isAuthoritative && !isFrozen;
+  // Where the worker was then, also when he has been moved since.
+  const isMoved = siteId !== null && !locations.some(({ _id }) => _id === siteId);
   const isUnavailable = saving.isBusy || !value || error === 'read';
 
   async function store(): Promise<void> {
-    if (!value || isBlocked || !isCompleteOwner(owner)) return;
-    if (!value.projectId) return warn('Alege o locație');
+    if (!value || !isCompleteOwner(owner)) return;
+    if (!siteId) return warn('Alege o locație');
     if (!value.workDescription.trim()) return warn('Adaugă o descriere a lucrărilor');
     if (parseJournalTemperature(value.temperature) === null) {
       return warn('Introdu o temperatură între -80 și 80 °C.');
     }
     let isRecorded = false;
     try {
-      const draft = await editor.prepare();
+      const draft = await editor.prepare(siteId);
       await screen.createDailyLog(journalDraftCreateInput(owner, draft));
       isRecorded = true;
       await editor.clearAfterQueue(draft.revision);
       if (!isShown.current) return;
       hapticService.success();
-      screen.selectLocation(draft.projectId);
+      screen.selectLocation(siteId);
       setOpen(false);
       if (!isOnline) {
         const message = 'Înregistrarea a fost salvată local și va fi sincronizată când revii online.';
@@ -94,21 +90,28 @@ export function useJournalForm(screen: DailyLogState) {
     isAsking,
     isBusy: saving.isBusy,
     isFrozen,
-    isLocationMissing,
+    siteId,
+    locations: isMoved ? [...locations, { _id: siteId, name: copy('Șantierul de atunci') }] : locations,
+    makeTodays: place.makeTodays,
     isLocked: isUnavailable || isFrozen,
-    isSaveDisabled: isUnavailable || isBlocked,
+    isSaveDisabled: isUnavailable,
     open() {
       hapticService.light();
       setAsking(false);
+      place.open(NOWHERE);
       setOpen(true);
-      void start();
     },
     type(patch: JournalDraftPatch) {
-      if (!saving.isRunning.current) editor.update(patch, journalToday());
+      if (!saving.isRunning.current) place.edit(patch);
     },
     choose(patch: JournalDraftPatch) {
       if (saving.isRunning.current) return;
-      editor.update(patch, journalToday());
+      place.edit(patch);
+      hapticService.light();
+    },
+    chooseSite(id: string) {
+      if (saving.isRunning.current) return;
+      place.chooseSite(id);
       hapticService.light();
     },
     save: () => void saving.run(store),
@@ -116,10 +119,13 @@ export function useJournalForm(screen: DailyLogState) {
     close() {
       if (saving.isRunning.current) return;
       if (isAsking) setAsking(false);
-      else if (value && hasJournalDraftEdits(value)) {
+      else if (value && editor.isBegun) {
         Keyboard.dismiss();
         setAsking(true);
-      } else setOpen(false);
+      } else {
+        editor.leave();
+        setOpen(false);
+      }
     },
     ask: () => setAsking(true),
     keepEditing: () => setAsking(false),

@@ -1,3 +1,4 @@
+import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
@@ -22,7 +23,7 @@ const { company: companyId, workers, sites } = DEMONSTRATION;
 const owner = { companyId, workerId: workers.ion };
 const NOON = officeTime.told(1_750_000_000_000);
 const problems = { ...owner, entryProjectId: null, entryCategory: 'other' } as const;
-const submission = (kind: string) => ({ operationId: `field_${kind}:new`, occurredAt: NOON, evidence: null });
+const submission = (kind: string) => ({ operationId: `field_${kind}:new`, evidence: null });
 const { backend } = withSyncEngine();
 
 const toSend: Partial<Record<FieldActionType, () => Promise<unknown>>> = {
@@ -53,7 +54,7 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
   [
     'daily_log_create',
     {
-      date: NOON,
+      date: romaniaMidnightOf(NOON),
       weather: 'rainy',
       workDescription: 'Șapă',
       temperature: -2.5,

@@ -15,9 +15,8 @@ import type { ProblemForm } from './useProblemForm';
 
 export function ProblemFields({ form }: { form: ProblemForm }) {
   const { copy } = useMobileCopy();
-  const { edit, isLocked, taskChoices } = form;
+  const { edit, isLocked, taskChoices, taskId } = form;
   const draft = form.draft.value;
-  const relatedTaskId = draft?.relatedTaskId ?? null;
   const text = (name: keyof typeof ISSUE_TEXT_LIMITS) => ({
     editable: !isLocked,
     maxLength: ISSUE_TEXT_LIMITS[name],
@@ -58,15 +57,15 @@ export function ProblemFields({ form }: { form: ProblemForm }) {
         ]}
       />
       <TextField label={copy('Unde anume? (opțional)')} placeholder={copy('Ex: etaj 2, baia')} {...text('location')} />
-      {(taskChoices.tasks.length > 0 || relatedTaskId !== null) && (
+      {(taskChoices.tasks.length > 0 || taskId !== null) && (
         <Choices
-          chosen={relatedTaskId}
+          chosen={taskId}
           isDisabled={isLocked}
           label={copy('Privește o lucrare? (opțional)')}
-          onChoose={(taskId) => edit({ relatedTaskId: taskId })}
+          onChoose={form.chooseTask}
           options={[
             { value: null, text: copy('Nu') },
-            ...offeredTasks(taskChoices, relatedTaskId).map(({ id, title }) => ({ value: id, text: title })),
+            ...offeredTasks(taskChoices, taskId).map(({ id, title }) => ({ value: id, text: title })),
           ]}
         />
       )}

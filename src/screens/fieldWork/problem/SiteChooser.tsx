@@ -28,7 +28,7 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
     form.setOverlay('sites');
   };
   const choose = (projectId: string) => {
-    form.edit({ projectId });
+    form.chooseSite(projectId);
     form.setOverlay(null);
   };
   return (

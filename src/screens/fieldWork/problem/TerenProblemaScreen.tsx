@@ -2,6 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { Keyboard } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { ActionButton, Banner } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { type } from '@/components/pageStyles';
@@ -66,6 +67,7 @@ function ReportForm(entry: ReportEntry) {
           />
         )}
       </Banner>
+      <EntryDay meant={draft.value?.meant} onToday={form.makeTodays} />
       <SiteChooser form={form} />
       <ProblemFields form={form} />
       <CopyText style={type.small}>

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { crypto } from '#platform/crypto';
+import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
@@ -7,19 +8,13 @@ import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { withSiteOfEntry } from '@/services/fieldWork/assignedProjects';
-import {
-  draftHasContent,
-  type FieldIssueFields,
-  fieldIssueDraftSubmissionInput,
-  saysEnough,
-} from '@/services/fieldWork/issues/draft';
+import { type FieldIssueFields, fieldIssueDraftSubmissionInput, saysEnough } from '@/services/fieldWork/issues/draft';
 import {
   getMobileAgentRelease1VerifiedEvidence,
   handleMobileAgentRelease1Wake,
   recordMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
-import { officeTime } from '@/utils/time';
 import type { ReportEntry } from './problemRules';
 import { useLeaveGuard } from './useLeaveGuard';
 
@@ -35,10 +30,12 @@ export function useProblemForm(entry: ReportEntry) {
   const draft = useFieldIssueDraft(session.companyId, session.workerId, entry.entryProjectId, entry.entryCategory);
   const { value } = draft;
   const assigned = useAssignedProjects();
-  const siteId = value?.projectId ?? entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
+  const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
+  const place = useEntryPlace<Partial<FieldIssueFields>>(value?.meant, todaysSite, draft.editor.update);
+  const { siteId, taskId } = place;
   const sites = withSiteOfEntry(assigned, siteId);
   const taskChoices = useSiteTaskChoices(siteId);
-  const isTaskConfirmed = !value?.relatedTaskId || taskChoices.tasks.some(({ id }) => id === value.relatedTaskId);
+  const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 
   const [overlay, setOverlay] = useState<'sites' | 'discard' | null>(null);
   if (overlay === 'sites' && sites.kind !== 'ready') setOverlay(null);
@@ -58,7 +55,6 @@ export function useProblemForm(entry: ReportEntry) {
     try {
       const submission = value.submission ?? {
         operationId: `field_issue:${crypto.randomUuid()}`,
-        occurredAt: officeTime.now(),
         evidence: await getMobileAgentRelease1VerifiedEvidence(),
       };
       if (!stillHolds()) return;
@@ -78,9 +74,8 @@ export function useProblemForm(entry: ReportEntry) {
 
   return {
     draft,
-    hasContent: draftHasContent(value, entry),
+    hasContent: !!value && draft.editor.isBegun,
     sites,
-    siteId,
     taskChoices,
     isTaskConfirmed,
     overlay,
@@ -91,9 +86,9 @@ export function useProblemForm(entry: ReportEntry) {
     isBusy: saving.isBusy,
     isComplete,
     leave: useLeaveGuard({ draft, saving, closeOverlay: overlay && (() => setOverlay(null)) }),
-    /** The first edit pins the site that the worker saw. */
+    ...place,
     edit(patch: Partial<FieldIssueFields>): void {
-      if (value && !isLocked) draft.editor.update({ projectId: value.projectId ?? siteId, ...patch });
+      if (!isLocked) place.edit(patch);
     },
     save: () => saving.run(save),
     discard(): void {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useLatest } from '@/hooks/useLatest';
@@ -31,23 +32,24 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, editor } = options.draft;
   const { session, isCurrent } = useWorkerSession();
-  // What an untouched form is about is that of this opening: the next one may be for another task.
-  const [place, setPlace] = useState(NOWHERE);
-  const about = value?.meant ?? place;
-  const siteId = about.projectId ?? sites.projects[0]?.id ?? null;
+  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(
+    value?.meant,
+    sites.projects[0]?.id ?? null,
+    editor.update,
+  );
+  const { siteId, open } = place;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
-  // Where the worker came from a task that he has finished, the form is for none.
+  // Of a task that he has finished, the worker comes for none.
   const isOffered = !isRead(taskChoices.state) || taskChoices.tasks.some(({ id }) => id === place.taskId);
-  const taskId = value?.meant || isOffered ? about.taskId : null;
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     if (!isOpen) return editor.leave();
-    setPlace(preset?.projectId ? preset : NOWHERE);
+    open(preset?.projectId ? preset : NOWHERE);
     setSaved(false);
     setFailed(false);
-  }, [isOpen, preset, editor]);
+  }, [isOpen, preset, editor, open]);
 
   /** Answers whether the phone has it, while the screen is there to say so. */
   async function send(): Promise<boolean> {
@@ -70,17 +72,6 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setSaved(true);
   }
 
-  /** The list of sites may come anew under the worker's hands, in another order. */
-  function edit(changes: Partial<Omit<Draft, 'submission'>> | Pick<MaterialDraft, 'meant'>): void {
-    const here = { projectId: siteId, taskId };
-    setPlace(here);
-    editor.update(changes, here);
-  }
-  function choose(chosen: Place): void {
-    setPlace(chosen);
-    if (value?.meant) editor.update({ meant: { ...value.meant, ...chosen } });
-  }
-
   const canSend = !!value && !sending.isBusy && isReady(value, siteId);
   const sendLatest = useLatest(() => sending.run(send));
   // What was being sent when the process ended goes on by itself: the worker may not look into the form again.
@@ -95,20 +86,13 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
 
   return {
     sites: withSiteOfEntry(sites, siteId),
-    siteId,
-    taskId,
+    ...place,
+    taskId: value?.meant || isOffered ? place.taskId : null,
     tasks: offeredTasks(taskChoices, preset?.taskId ?? null),
     isSaved,
     hasFailed,
     isSending: sending.isBusy,
     canSend,
-    chooseSite: (projectId: string) => projectId !== siteId && choose({ projectId, taskId: null }),
-    edit,
-    chooseTask: (chosenId: string | null) => choose({ projectId: siteId, taskId: chosenId }),
-    makeTodays(): void {
-      const here = { projectId: sites.projects[0]?.id ?? null, taskId: null };
-      editor.update({ meant: undefined }, here);
-    },
     send: () => sending.run(sendAndTell),
   };
 }

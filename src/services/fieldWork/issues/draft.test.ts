@@ -6,7 +6,7 @@ import { fieldIssueDraftService, fieldIssueDraftStorageKey } from './fieldIssueD
 
 const scope: FieldIssueDraftScope = { companyId: 'c1', workerId: 'w1', entryProjectId: null, entryCategory: 'other' };
 const KEY = '@field_issue_draft_v1:c1:w1:%5Bnull%2C%22other%22%5D';
-const submission = { operationId: 'field_issue:1', occurredAt: officeTime.told(5), evidence: null };
+const submission = { operationId: 'field_issue:1', evidence: null };
 const stored = () => fieldIssueDraftService.load(scope);
 
 async function openEditor(): Promise<DraftEditor> {
@@ -33,7 +33,7 @@ test.each([
   { title: 'x'.repeat(161) },
   { title: ' ab ' },
   { description: 7 },
-  { projectId: null },
+  { meant: undefined },
   { severity: 'huge' },
   { submission: { ...submission, operationId: 'field_issue:a.b' } },
   withEvidence(undefined),
@@ -44,7 +44,7 @@ test.each([
 ])('damage %# makes a draft unreadable', (damage) => {
   const sound = {
     ...emptyFieldIssueDraft(scope),
-    projectId: 'p',
+    meant: { at: officeTime.told(5), projectId: 'p', taskId: null },
     title: 'Gol',
     description: 'x'.repeat(4000),
     ...withEvidence(place),
@@ -60,16 +60,26 @@ test('a damaged draft stays until the worker discards it', async () => {
   await editor.retry();
   expect([editor.store.getState().error, await keyValue.getItem(KEY)]).toEqual(['read', '{']);
   await editor.discard();
-  expect(editor.store.getState()).toEqual({ value: await stored(), status: 'saved', error: null });
+  const value = { ...(await stored()), revision: expect.any(String) };
+  expect(editor.store.getState()).toEqual({ value, status: 'saved', error: null });
 });
 
-test('a task stays when its choice pins the site, and goes when the site changes', async () => {
+test('a refused problem that was opened and emptied is corrected by nothing that is written later', async () => {
+  const meant = { at: officeTime.told(5), projectId: 'p1', taskId: 't', corrects: 'field:refused' };
+  await fieldIssueDraftService.refill(scope, { title: 'Gol', severity: 'high', meant });
   const editor = await openEditor();
-  editor.update({ projectId: 'p1', relatedTaskId: 't' });
-  editor.update({ projectId: 'p1', title: 'Gol' });
-  expect((await stored()).relatedTaskId).toBe('t');
-  editor.update({ projectId: 'p2' });
-  expect(await stored()).toMatchObject({ title: 'Gol', relatedTaskId: null });
+  editor.update({ title: '' });
+  editor.update({ title: 'Gol, la scara B' });
+  expect((await editor.flush()).meant).toEqual(meant);
+  editor.update({ title: '' });
+  await editor.flush();
+
+  const later = await openEditor();
+  expect(later.value).toMatchObject({ title: '', severity: 'medium' });
+  later.update({ title: 'Schelă' }, { projectId: 'p2', taskId: null });
+  expect((await stored()).meant).toEqual({ at: expect.any(Number), projectId: 'p2', taskId: null });
+  await fieldIssueDraftService.refill(scope, { title: 'Gol', meant });
+  expect((await stored()).title).toBe('Schelă');
 });
 
 test('a write that failed keeps the text for the next', async () => {

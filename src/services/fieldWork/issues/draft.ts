@@ -1,7 +1,7 @@
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { dropUndefined, isRecord } from '@/utils/plainData';
-import type { OfficeTime } from '@/utils/time';
 
 /** Whoever shows a caption looks it up. */
 export const ISSUE_CATEGORY_CAPTIONS = {
@@ -29,19 +29,17 @@ export interface FieldIssueDraftScope {
 /** Fixed at the first press of "save", so that every later press records the very same report. */
 export interface FieldIssueSubmission {
   operationId: string;
-  occurredAt: OfficeTime;
   evidence: FieldEvidenceEnvelope | null;
 }
 
 export interface FieldIssueFields {
-  projectId: string | null;
+  meant?: Meant;
   title: string;
   description: string;
   category: (typeof ISSUE_CATEGORIES)[number];
   severity: (typeof ISSUE_SEVERITIES)[number];
   blocksWork: boolean;
   location: string;
-  relatedTaskId: string | null;
 }
 
 export interface FieldIssueDraft extends FieldIssueFields {
@@ -49,8 +47,6 @@ export interface FieldIssueDraft extends FieldIssueFields {
   /** New at every edit. */
   revision: string;
   submission: FieldIssueSubmission | null;
-  /** What the office has refused, and this one is written for. */
-  correctsId?: string;
 }
 
 const LONG_ID = 768;
@@ -93,7 +89,6 @@ const isSubmission = (submission: unknown) =>
   isRecord(submission) &&
   isId(submission.operationId) &&
   /^field_issue:[\w:-]+$/.test(submission.operationId) &&
-  isTime(submission.occurredAt) &&
   validEvidence(submission.evidence);
 
 export const saysEnough = ({ title, description }: Pick<FieldIssueFields, 'title' | 'description'>) =>
@@ -105,36 +100,16 @@ export function requireDraft(value: unknown): FieldIssueDraft {
     isRecord(value) &&
     draft.version === 1 &&
     isId(draft.revision) &&
-    [draft.projectId, draft.relatedTaskId].every((id) => id === null || isId(id)) &&
     Object.entries(ISSUE_TEXT_LIMITS).every(
       ([name, most]) => typeof value[name] === 'string' && value[name].length <= most,
     ) &&
     typeof draft.blocksWork === 'boolean' &&
     isOneOf(ISSUE_CATEGORIES, draft.category) &&
     isOneOf(ISSUE_SEVERITIES, draft.severity) &&
-    (draft.submission === null || (isSubmission(draft.submission) && draft.projectId !== null && saysEnough(draft)));
+    (draft.submission === null ||
+      (isSubmission(draft.submission) && isId(draft.meant?.projectId) && saysEnough(draft)));
   if (!isValid) throw new Error('field_issue_draft_unreadable');
   return draft;
-}
-
-export function draftHasContent(
-  draft: FieldIssueDraft | null,
-  { entryProjectId, entryCategory }: Pick<FieldIssueDraftScope, 'entryProjectId' | 'entryCategory'>,
-): boolean {
-  if (!draft) return false;
-  return (
-    !!(
-      draft.title ||
-      draft.description ||
-      draft.location ||
-      draft.submission ||
-      draft.blocksWork ||
-      draft.relatedTaskId
-    ) ||
-    (draft.projectId ?? entryProjectId) !== entryProjectId ||
-    draft.severity !== 'medium' ||
-    draft.category !== entryCategory
-  );
 }
 
 export function requireScope({ companyId, workerId, entryProjectId, entryCategory }: FieldIssueDraftScope): void {
@@ -150,14 +125,12 @@ export function emptyFieldIssueDraft(scope: FieldIssueDraftScope): FieldIssueDra
   return {
     version: 1,
     revision: crypto.randomUuid(),
-    projectId: scope.entryProjectId,
     title: '',
     description: '',
     category: scope.entryCategory,
     severity: 'medium',
     blocksWork: false,
     location: '',
-    relatedTaskId: null,
     submission: null,
   };
 }
@@ -165,13 +138,14 @@ export function emptyFieldIssueDraft(scope: FieldIssueDraftScope): FieldIssueDra
 /** The order of the payload's fields is fixed: the outbox knows a repeat by its text. */
 export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draft: FieldIssueDraft) {
   requireScope(scope);
-  const { submission, projectId, category, severity } = requireDraft(draft);
-  if (!submission || !projectId) throw new Error('field_issue_draft_not_prepared');
+  const { submission, meant, category, severity } = requireDraft(draft);
+  if (!submission || !meant?.projectId) throw new Error('field_issue_draft_not_prepared');
+  const { projectId, taskId, at: occurredAt, corrects } = meant;
   return {
     expectedOwner: { companyId: scope.companyId, workerId: scope.workerId },
     operationId: submission.operationId,
     idempotencyKey: submission.operationId,
-    corrects: draft.correctsId,
+    corrects,
     actionType: 'issue_report' as const,
     subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
     payload: dropUndefined({
@@ -181,9 +155,9 @@ export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draf
       severity,
       location: draft.location.trim() || undefined,
       blocksWork: draft.blocksWork || undefined,
-      relatedTaskId: draft.relatedTaskId ?? undefined,
+      relatedTaskId: taskId ?? undefined,
     }),
     evidence: submission.evidence,
-    occurredAt: submission.occurredAt,
+    occurredAt,
   };
 }

@@ -19,4 +19,5 @@ export const fieldIssueDraftService = createDraftStore<FieldIssueDraftScope, Fie
   empty: emptyFieldIssueDraft,
   checked: requireDraft,
   idOf: ({ revision }) => revision,
+  hasContent: ({ submission, title, description, location }) => !!(submission || title || description || location),
 });

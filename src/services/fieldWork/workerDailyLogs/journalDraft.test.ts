@@ -12,6 +12,9 @@ import {
 const ION = { companyId: 'firma', workerId: 'ion' };
 const KEY = journalDraftStorageKey(ION);
 const MONDAY = officeTime.told(Date.UTC(2026, 5, 14, 21));
+const TUESDAY = MONDAY + 86_400_000;
+const BLOC = { projectId: 'bloc', taskId: null };
+const now = jest.spyOn(officeTime, 'now');
 const FULL = [{ store: 'keyValue', operation: 'write', effect: 'full' }] as const;
 
 async function open(owner: { companyId: string; workerId: string | null } = ION) {
@@ -21,6 +24,7 @@ async function open(owner: { companyId: string; workerId: string | null } = ION)
 }
 
 beforeEach(async () => {
+  now.mockReturnValue(officeTime.told(MONDAY + 36_000_000));
   phone.storage.setFaults([]);
   await keyValue.removeItem(KEY);
 });
@@ -28,17 +32,17 @@ beforeEach(async () => {
 test('what was typed is back after a restart, with its day and location, for its worker alone', async () => {
   const { editor } = await open();
   expect(await keyValue.getItem(KEY)).toBeNull();
-  await editor.start('bloc', MONDAY);
-  editor.update({ workDescription: 'Turnat' });
+  editor.update({ workDescription: 'Turnat' }, BLOC);
   const flushed = editor.flush();
   editor.update({ workDescription: 'Turnat placa' });
   expect(await flushed).toMatchObject({ workDescription: 'Turnat placa' });
 
+  now.mockReturnValue(officeTime.told(TUESDAY));
   const next = await open();
-  await next.editor.start('școala', MONDAY + 86_400_000);
-  expect(next.state()).toMatchObject({
-    status: 'saved',
-    value: { workDescription: 'Turnat placa', date: MONDAY, projectId: 'bloc' },
+  next.editor.update({ issues: 'Ploaie' }, { projectId: 'școala', taskId: null });
+  expect(await next.editor.flush()).toMatchObject({
+    ...{ workDescription: 'Turnat placa', issues: 'Ploaie' },
+    meant: { at: MONDAY + 36_000_000, projectId: 'bloc' },
   });
   expect((await open({ ...ION, workerId: 'ana' })).state().value).toMatchObject({ workDescription: '' });
   const nobody = await open({ ...ION, workerId: null });
@@ -46,27 +50,30 @@ test('what was typed is back after a restart, with its day and location, for its
   await expect(nobody.editor.clearAfterQueue('x')).rejects.toThrow('journal_draft_not_loaded');
 });
 
-test('an entry begun in a form that stood open overnight is of the new day, and stays on it', async () => {
+test('an entry begun in a form that stood open overnight is of the new day, and one tap makes it another’s', async () => {
   const { editor, state } = await open();
-  await editor.start('bloc', MONDAY);
-  const tuesday = MONDAY + 86_400_000;
-  editor.update({ workDescription: 'Turnat' }, tuesday);
-  editor.update({ workDescription: 'Turnat placa' }, tuesday + 86_400_000);
-  expect(state().value).toMatchObject({ date: tuesday, projectId: 'bloc' });
+  for (const workDescription of ['T', '']) editor.update({ workDescription }, BLOC);
+  now.mockReturnValue(officeTime.told(TUESDAY));
+  editor.update({ workDescription: 'Turnat' }, BLOC);
+  now.mockReturnValue(officeTime.told(TUESDAY + 86_400_000));
+  editor.update({ workDescription: 'Turnat placa' });
+  expect(state().value?.meant).toEqual({ at: TUESDAY, ...BLOC });
+  editor.update({ meant: undefined }, BLOC);
+  expect(state().value?.meant).toEqual({ at: TUESDAY + 86_400_000, ...BLOC });
+  await editor.flush();
 });
 
 test('a prepared entry keeps its identity and its words until it is cleared', async () => {
   const { editor, state } = await open();
-  await editor.start('bloc', MONDAY);
-  await expect(editor.prepare()).rejects.toThrow('journal_draft_incomplete');
+  await expect(editor.prepare('bloc')).rejects.toThrow('journal_draft_incomplete');
   editor.update({ workDescription: ' Zid ', temperature: '12,5' });
-  const prepared = await editor.prepare();
+  const prepared = await editor.prepare('bloc');
   editor.update({ workDescription: 'Altceva' });
-  const again = await (await open()).editor.prepare();
+  const again = await (await open()).editor.prepare('școala');
   expect(again).toEqual(prepared);
   expect(journalDraftCreateInput(ION, again)).toEqual({
     ...{ projectId: 'bloc', date: MONDAY, weather: 'sunny', workDescription: ' Zid ', temperature: 12.5 },
-    submission: { ...prepared.submission, expectedOwner: ION },
+    submission: { ...prepared.submission, occurredAt: MONDAY + 36_000_000, expectedOwner: ION },
   });
 
   await editor.clearAfterQueue('another revision');
@@ -74,11 +81,11 @@ test('a prepared entry keeps its identity and its words until it is cleared', as
   const clearing = editor.clearAfterQueue(prepared.revision);
   // As when the application goes to the background at this moment.
   await Promise.all([clearing, editor.flush()]);
-  expect(await journalDraftService.load(ION)).toEqual(state().value);
+  expect(await journalDraftService.load(ION)).toEqual({ ...state().value, revision: expect.any(String) });
   expect(state().value).toMatchObject({ workDescription: '', submission: null });
 });
 
-const frozen = { date: MONDAY, projectId: 'bloc', workDescription: 'Zid' };
+const frozen = { meant: { at: MONDAY, ...BLOC }, workDescription: 'Zid' };
 test.each<[string, string]>([
   ['too long', JSON.stringify({ ...emptyJournalDraft(), more: 'x'.repeat(32_768) })],
   ['cut off', '{"version":1,'],
@@ -87,25 +94,25 @@ test.each<[string, string]>([
     'frozen without words',
     JSON.stringify({
       ...emptyJournalDraft(),
-      ...{ ...frozen, workDescription: ' ', submission: { operationId: 'field_daily_log:1', occurredAt: 1 } },
+      ...{ ...frozen, workDescription: ' ', submission: { operationId: 'field_daily_log:1' } },
     }),
   ],
   [
     'frozen under another kind of id',
     JSON.stringify({
       ...emptyJournalDraft(),
-      ...{ ...frozen, submission: { operationId: 'field_daily_log:1 2', occurredAt: 1 } },
+      ...{ ...frozen, submission: { operationId: 'field_daily_log:1 2' } },
     }),
   ],
 ])('a draft that is %s is kept until the worker discards it', async (_, text) => {
   await keyValue.setItem(KEY, text);
   const { editor, state } = await open();
   editor.update({ workDescription: 'Nou' });
-  await editor.start('bloc', MONDAY);
   await editor.retry();
   expect([state(), await keyValue.getItem(KEY)]).toEqual([{ value: null, status: 'error', error: 'read' }, text]);
   await editor.discard();
-  expect(state()).toEqual({ value: await journalDraftService.load(ION), status: 'saved', error: null });
+  const value = { ...(await journalDraftService.load(ION)), revision: expect.any(String) };
+  expect(state()).toEqual({ value, status: 'saved', error: null });
 });
 
 test('what could not be written stays in the form, and is written at the next try', async () => {
@@ -126,7 +133,7 @@ test.each([
   ['1,2,3', 'journal_draft_temperature_invalid'],
   ['0x10', 'journal_draft_temperature_invalid'],
 ])('the temperature "%s" becomes %s', (temperature, outcome) => {
-  const submission = { operationId: 'field_daily_log:1', occurredAt: MONDAY };
+  const submission = { operationId: 'field_daily_log:1' };
   const input = () => journalDraftCreateInput(ION, { ...emptyJournalDraft(), ...frozen, temperature, submission });
   if (typeof outcome === 'string') expect(input).toThrow(outcome);
   else expect(input().temperature).toBe(outcome);

@@ -1,17 +1,17 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
-import type { OfficeTime } from '@/utils/time';
+import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import type { NewDailyLog } from './queued';
 
 export const JOURNAL_WEATHER = ['sunny', 'partly_cloudy', 'cloudy', 'rainy'] as const;
 export type JournalWeather = (typeof JOURNAL_WEATHER)[number];
 
 /** What an entry keeps through every retry, so that it is recorded once. */
-export interface JournalDraftSubmission {
+interface JournalDraftSubmission {
   operationId: string;
-  occurredAt: OfficeTime;
 }
 
 /** The journal entry that a worker is writing. */
@@ -19,11 +19,7 @@ export interface JournalDraft {
   version: 1;
   /** Names exactly one content of the form. */
   revision: string;
-  /** Midnight, on the phone's own clock, of the day on which it was begun. */
-  date: number | null;
-  /** What was suggested, so that it does not count as an edit. */
-  initialProjectId: string | null;
-  projectId: string | null;
+  meant?: Meant;
   weather: JournalWeather;
   temperature: string;
   notes: string;
@@ -31,14 +27,11 @@ export interface JournalDraft {
   issues: string;
   /** Set once the entry was made ready to be sent: it can then only be sent again as it is. */
   submission: JournalDraftSubmission | null;
-  /** What the office has refused, and this one is written for. */
-  correctsId?: string;
 }
 
 /** The longest that the form takes. */
 export const JOURNAL_LIMITS = { temperature: 32, notes: 2000, workDescription: 4000, issues: 2000 } as const;
 
-const LATEST_TIME = 8_640_000_000_000_000;
 const OPERATION_ID = /^field_daily_log:[A-Za-z0-9_:-]+$/;
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
@@ -54,47 +47,31 @@ export function emptyJournalDraft(): JournalDraft {
   return {
     version: 1,
     revision: crypto.randomUuid(),
-    ...{ date: null, initialProjectId: null, projectId: null },
     ...{ weather: 'sunny', temperature: '', notes: '', workDescription: '', issues: '' },
     submission: null,
   };
 }
 
-export function hasJournalDraftEdits(draft: JournalDraft): boolean {
-  const { temperature, notes, workDescription, issues } = draft;
-  return (
-    draft.projectId !== draft.initialProjectId ||
-    draft.weather !== 'sunny' ||
-    [temperature, notes, workDescription, issues].some((text) => text !== '')
-  );
-}
-
 const isId = (value: unknown) => typeof value === 'string' && value.trim() !== '' && value.length <= 200;
-const isTimeUpTo = (latest: number, value: unknown) =>
-  Number.isInteger(value) && (value as number) > 0 && (value as number) <= latest;
 
 function isSubmission(value: unknown): boolean {
   if (!isRecord(value)) return false;
-  const { operationId, occurredAt } = value;
-  return (
-    isId(operationId) && OPERATION_ID.test(operationId as string) && isTimeUpTo(Number.MAX_SAFE_INTEGER, occurredAt)
-  );
+  const { operationId } = value;
+  return isId(operationId) && OPERATION_ID.test(operationId as string);
 }
 
 function isJournalDraft(value: unknown): value is JournalDraft {
   if (!isRecord(value)) return false;
-  const { version, revision, date, initialProjectId, projectId, weather, workDescription, submission } = value;
+  const { version, revision, meant, weather, workDescription, submission } = value;
   const hasTexts = Object.entries(JOURNAL_LIMITS).every(([name, longest]) => {
     const text = value[name];
     return typeof text === 'string' && text.length <= longest;
   });
   if (!hasTexts) return false;
-  const isReady = date !== null && projectId !== null && (workDescription as string).trim() !== '';
+  const isReady = isRecord(meant) && isId(meant.projectId) && (workDescription as string).trim() !== '';
   return (
     version === 1 &&
     isId(revision) &&
-    (date === null || isTimeUpTo(LATEST_TIME, date)) &&
-    [initialProjectId, projectId].every((id) => id === null || isId(id)) &&
     JOURNAL_WEATHER.includes(weather as JournalWeather) &&
     (submission === null || (isReady && isSubmission(submission)))
   );
@@ -111,6 +88,8 @@ export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>(
   empty: emptyJournalDraft,
   checked: requireDraft,
   idOf: ({ revision }) => revision,
+  hasContent: ({ submission, temperature, notes, workDescription, issues }) =>
+    submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
 });
 
 /** Undefined when none was typed, null for what is no temperature of a working day. */
@@ -123,16 +102,17 @@ export function parseJournalTemperature(typed: string): number | null | undefine
 
 export function journalDraftCreateInput(owner: CompleteSessionOwner, draft: JournalDraft): NewDailyLog {
   journalDraftStorageKey(owner);
-  const { projectId, date, weather, notes, workDescription, issues, submission, correctsId } = requireDraft(draft);
-  if (!submission || !projectId || !date) throw new Error('journal_draft_not_prepared');
+  const { meant, weather, notes, workDescription, issues, submission } = requireDraft(draft);
+  if (!submission || !meant?.projectId) throw new Error('journal_draft_not_prepared');
   const temperature = parseJournalTemperature(draft.temperature);
   if (temperature === null) throw new Error('journal_draft_temperature_invalid');
   const { companyId, workerId } = owner;
+  const { projectId, at: occurredAt, corrects } = meant;
   return {
-    ...{ projectId, date, weather, workDescription },
+    ...{ projectId, date: romaniaMidnightOf(occurredAt), weather, workDescription },
     ...(temperature !== undefined && { temperature }),
     ...(notes && { notes }),
     ...(issues && { issues }),
-    submission: { ...submission, expectedOwner: { companyId, workerId }, corrects: correctsId },
+    submission: { ...submission, occurredAt, expectedOwner: { companyId, workerId }, corrects },
   };
 }

@@ -20,8 +20,8 @@ export interface DraftKind<Scope, Draft> {
   checked(value: unknown, scope: Scope): Draft;
   /** Names exactly what was sent: a draft with another id has been written since. */
   idOf(draft: Draft): string | undefined;
-  /** Whether it says anything: what can only be chosen may be left from a glance. Only what is sent as of now has none. */
-  hasContent?(draft: Draft, scope: Scope): boolean;
+  /** Whether it says anything: what can only be chosen may be left from a glance. What is sent as of now has none. */
+  hasContent?(draft: Draft): boolean;
 }
 
 export type DraftStore<Scope, Draft> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
@@ -42,12 +42,11 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     const text = await keyValue.getItem(kind.keyOf(scope));
     if (text === null) return kind.empty(scope);
     const stored: unknown = JSON.parse(bounded(text));
-    return left(scope, kind.checked(kind.hasContent ? withMeant(stored) : stored, scope));
+    return left(scope, kind.checked(withMeant(stored), scope));
   }
 
-  /** As its worker finds it again: what he has emptied is about nothing. */
-  const left = (scope: Scope, draft: Draft): Draft =>
-    kind.hasContent?.(draft, scope) === false ? { ...draft, meant: undefined } : draft;
+  /** As its worker finds it again. */
+  const left = (scope: Scope, draft: Draft): Draft => (kind.hasContent?.(draft) === false ? kind.empty(scope) : draft);
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
@@ -66,8 +65,8 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     left,
 
     /** After each edit. `here` is what the worker sees as its site and task. */
-    edited(scope: Scope, draft: Draft & { meant?: Meant }, here?: Place): Draft {
-      return kind.hasContent ? { ...draft, meant: meantWith(kind.hasContent(draft, scope), draft.meant, here) } : draft;
+    edited(draft: Draft & { meant?: Meant }, here?: Place): Draft {
+      return kind.hasContent ? { ...draft, meant: meantWith(kind.hasContent(draft), draft.meant, here) } : draft;
     },
 
     async load(scope: Scope): Promise<Draft> {
@@ -82,9 +81,7 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
 
     /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
     async refill(scope: Scope, written: Partial<Draft>): Promise<void> {
-      await change(scope, (stored) =>
-        kind.hasContent?.(stored, scope) ? stored : { ...kind.empty(scope), ...written },
-      );
+      await change(scope, (stored) => (kind.hasContent?.(stored) ? stored : { ...kind.empty(scope), ...written }));
       refills.tell();
     },
     onRefill: refills.add,

@@ -36,8 +36,7 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   /** What cannot be read yet may be. */
   get isBegun(): boolean {
-    const { value, scope, drafts } = this;
-    return !value || !scope || drafts.hasContent?.(value, scope) !== false;
+    return !this.value || this.drafts.hasContent?.(this.value) !== false;
   }
 
   get isUnsaved(): boolean {
@@ -138,7 +137,7 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   /** A failure shows in the state only. */
   protected edit(draft: Draft, here?: Place): void {
-    this.write(this.drafts.edited(this.ownScope(), draft, here)).catch(() => undefined);
+    this.write(this.drafts.edited(draft, here)).catch(() => undefined);
   }
 
   protected async write(draft: Draft): Promise<void> {
