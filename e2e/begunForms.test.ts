@@ -227,14 +227,25 @@ test('a page that a notice or an ended session has closed comes back, with what 
   await phone.openLink('kestrane://teren-problema');
   await fillIn(form);
 
-  const data = { type: 'check_in_confirm', day: toRomaniaDateKey(control.time.now()) };
-  await control.notifications.push({ title: 'Pontaj', body: 'Ai venit la lucru', data });
-  const notice = () => control.notifications.state().shown.find(({ content }) => content.title === 'Pontaj');
-  await until(() => expect(notice()).toBeDefined());
-  control.notifications.tap(notice()!.identifier);
-  await page.waitForURL('**/pontaj');
+  const tapNotice = async (title: string) => {
+    const data = { type: 'check_in_confirm', day: toRomaniaDateKey(control.time.now()) };
+    await control.notifications.push({ title, body: 'Ai venit la lucru', data });
+    const notice = () => control.notifications.state().shown.find(({ content }) => content.title === title);
+    await until(() => expect(notice()).toBeDefined());
+    control.notifications.tap(notice()!.identifier);
+    await page.waitForURL('**/pontaj');
+  };
+  await tapNotice('Pontaj');
   await control.application.pressBack();
   await isBack();
+
+  // Who has gone on to another tab is not led back there.
+  await tapNotice('Pontaj de azi');
+  await part('tab-profile').click();
+  await page.waitForURL('**/profile');
+  await control.application.pressBack();
+  await page.waitForURL('**/pontaj');
+  await phone.openLink('kestrane://teren-problema');
 
   office.revokeSession({ workerId: ion });
   for (const state of ['background', 'active'] as const) control.application.setState(state);

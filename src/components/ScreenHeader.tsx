@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES } from '@/theme/ink';
@@ -9,6 +10,7 @@ import { FontScaleText } from './text';
 
 interface ScreenHeaderProps {
   title: string;
+  /** The phone's Back key does the same. */
   onBack?: () => void;
   /** At the right of the title. */
   children?: ReactNode;
@@ -17,6 +19,7 @@ interface ScreenHeaderProps {
 /** The way back and the name of a page that lies on top of another. */
 export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderProps) {
   const { copy } = useMobileCopy();
+  useBackKeyWhile(onBack !== goBack, onBack);
   return (
     <View style={styles.header}>
       <Pressable

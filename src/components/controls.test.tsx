@@ -5,6 +5,7 @@ import { Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { changeLanguage } from '@/i18n';
+import { offerBackKey } from '@/platform/simulated/backKey';
 import { Accordion, AccordionItem } from './Accordion';
 import { Button } from './Button';
 import { ConfirmDialog } from './ConfirmDialog';
@@ -131,6 +132,9 @@ test('the first screen of the stack leads back to the tabs', () => {
   rerender(<WorkerListHeader title="Locuri" subtitle="de muncă" onBack={onBack} />);
   goBack();
   expect([onBack.mock.calls.length, mockRouter.back.mock.calls.length]).toEqual([1, 1]);
+  // So does the phone's key.
+  expect(offerBackKey()).toBe(true);
+  expect(onBack).toHaveBeenCalledTimes(2);
 });
 
 test.each([

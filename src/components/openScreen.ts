@@ -8,7 +8,8 @@ interface TabGroup {
 }
 
 let tabGroup: TabGroup | null = null;
-let closedForm: string | null = null;
+/** What has made room for a tab, and for which. */
+let closedForm: { page: string; tab: string } | null = null;
 
 /** For as long as the worker's tabs are open, on top or below other screens. Answers its end. */
 export function announceTabGroup(group: TabGroup): () => void {
@@ -22,11 +23,17 @@ export function announceTabGroup(group: TabGroup): () => void {
 
 export const formOnTop = (): string | null => tabGroup?.formOnTop() ?? null;
 
-/** The form that has made room for the tab in front, once. */
-export function takeClosedForm(): string | null {
+/** Goes back from the tab in front to the form that has made room for it. Answers whether there was one. */
+export function reopenClosedForm(): boolean {
   const form = closedForm;
   closedForm = null;
-  return form;
+  if (form) router.push(form.page as Href);
+  return form !== null;
+}
+
+/** Whoever has gone on to something else is not led back hours later. */
+export function forgetClosedForm(leftPath: string): void {
+  if (closedForm?.tab === leftPath) closedForm = null;
 }
 
 /**
@@ -37,7 +44,8 @@ export function openScreen(screen: Href, way: 'push' | 'navigate' = 'push'): voi
   const path = typeof screen === 'string' ? screen : screen.pathname;
   const route = /^(?:\/\(tabs\))?\/?([^?#]*)/.exec(path)![1] || 'index';
   if (tabGroup?.routes.includes(route) && !tabGroup.isOnTop()) {
-    closedForm = formOnTop();
+    const page = formOnTop();
+    closedForm = page ? { page, tab: route === 'index' ? '/' : `/${route}` } : null;
     router.dismissTo(screen);
   } else router[way](screen);
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
@@ -14,6 +15,7 @@ interface WorkerListHeaderProps {
   subtitle: string;
   /** At the right of the back button. */
   action?: ReactNode;
+  /** The phone's Back key does the same. */
   onBack?: () => void;
   /** Beside the arrow, where the way back leads to a named place. */
   backLabel?: string;
@@ -21,6 +23,7 @@ interface WorkerListHeaderProps {
 
 export function WorkerListHeader({ title, subtitle, action, onBack = goBack, backLabel }: WorkerListHeaderProps) {
   const { copy } = useMobileCopy();
+  useBackKeyWhile(onBack !== goBack, onBack);
   return (
     <View style={styles.clip}>
       <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />

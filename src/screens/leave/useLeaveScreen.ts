@@ -2,7 +2,6 @@ import { useRef, useState } from 'react';
 import { goBack } from '@/components/goBack';
 import { useLeaveDraft } from '@/hooks/leave/useLeaveDraft';
 import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmissions';
-import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
@@ -111,7 +110,6 @@ export function useLeaveScreen(showNotices: () => void) {
     }
     isLeaving.current = false;
   }
-  useBackKeyWhile(isUnsaved && pickedEnd === null, leave);
 
   return {
     year,

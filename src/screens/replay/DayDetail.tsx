@@ -2,6 +2,7 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatNumber } from '@/utils/formatters';
@@ -14,6 +15,7 @@ import { ACTIVITY_LOOKS, activityOf, formatDuration, lookOf, type ReplayDay, sha
 const TIMELINE_LENGTH = 50;
 
 export function DayDetail({ day, onBack }: { day: ReplayDay; onBack(): void }) {
+  useBackKeyWhile(true, onBack);
   const { copy } = useMobileCopy();
   return (
     <Appearing duration={300} style={styles.column}>

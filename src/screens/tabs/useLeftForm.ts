@@ -1,7 +1,7 @@
-import { type Href, router } from 'expo-router';
+import { type Href, router, usePathname } from 'expo-router';
 import { useEffect } from 'react';
 import { backKey } from '#platform/backKey';
-import { formOnTop, takeClosedForm } from '@/components/openScreen';
+import { forgetClosedForm, formOnTop, reopenClosedForm } from '@/components/openScreen';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
@@ -22,12 +22,10 @@ export function useLeftForm(): void {
   const isFocused = useIsScreenFocused();
   useEffect(() => {
     if (!isFocused) return;
-    return backKey.subscribe(() => {
-      const page = takeClosedForm();
-      if (page) router.push(page as Href);
-      return page !== null;
-    });
+    return backKey.subscribe(reopenClosedForm);
   }, [isFocused]);
+  const path = usePathname();
+  useEffect(() => () => forgetClosedForm(path), [path]);
 
   const isHerself = useIsKioskOpen() === false;
   useEffect(() => {

@@ -1,12 +1,9 @@
 import { useNavigation, usePreventRemove } from 'expo-router/react-navigation';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
-import { backKey } from '#platform/backKey';
 import { goBack } from '@/components/goBack';
 import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import type { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
-import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 
 interface LeaveGuard {
@@ -53,15 +50,5 @@ export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () =
     setPendingLeave(null);
     pendingLeave.go();
   }, [pendingLeave, mustStay]);
-
-  const latest = useLatest(back);
-  const isFocused = useIsScreenFocused();
-  useEffect(() => {
-    if (!isFocused) return;
-    return backKey.subscribe(() => {
-      latest.current();
-      return true;
-    });
-  }, [isFocused, latest]);
   return back;
 }
