@@ -1,4 +1,4 @@
-import { isNetworkLoss, readCallFailure } from '@/services/foundation/callFailure';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { timedId } from '@/services/mobileAgent/ids';
@@ -21,10 +21,4 @@ export async function decideOnce(session: CapturedSession, name: string, decisio
       throw error;
     },
   );
-}
-
-/** What the backend said of a failed call, to be searched for the words of a refusal. */
-export function refusalWords(error: unknown): string {
-  const { code, message } = readCallFailure(error);
-  return `${code ?? ''} ${message}`;
 }

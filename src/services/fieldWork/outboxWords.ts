@@ -1,5 +1,6 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
+import { type RefusalReason, reasonOfCode } from '@/services/foundation/refusalReason';
 
 export type QueuedAction = Pick<FieldAction, 'state' | 'failureDisposition' | 'lastErrorCode'>;
 
@@ -33,20 +34,17 @@ const CAPTIONS = {
   },
 };
 
-/** The first that fits the error's code counts. */
-const REFUSAL_REASONS: [RegExp, string][] = [
-  [/stale|revision|snapshot|conflict/i, 'Între timp s-a schimbat ceva pe server.'],
-  [
-    /forbidden|not_assigned|not_on_site|permission|scope/i,
-    'Nu mai ai dreptul la acest pas sau nu mai ești pe șantier.',
-  ],
-  [/not_found|deleted|missing/i, 'Nu mai există pe server.'],
-  [/invalid|too_many|too_long|range/i, 'Datele nu au fost primite așa cum erau scrise.'],
-];
+const REASONS: Partial<Record<RefusalReason, string>> = {
+  changed: 'Între timp s-a schimbat ceva pe server.',
+  access: 'Nu mai ai dreptul la acest pas sau nu mai ești pe șantier.',
+  gone: 'Nu mai există pe server.',
+  invalid: 'Datele nu au fost primite așa cum erau scrise.',
+};
 
-export function refusalReason({ lastErrorCode }: { lastErrorCode?: string | null }): string | null {
-  const reason = REFUSAL_REASONS.find(([pattern]) => pattern.test(lastErrorCode ?? ''))?.[1];
-  return reason ? copy(reason) : null;
+export function refusalWords({ lastErrorCode }: { lastErrorCode?: string | null }): string | null {
+  const reason = reasonOfCode(lastErrorCode ?? '');
+  const words = reason && REASONS[reason];
+  return words ? copy(words) : null;
 }
 
 /** What a worker is told of a field action that the server has not accepted yet. */
@@ -62,7 +60,7 @@ export function outboxWords(action: QueuedAction, noun: OutboxNoun = 'action'): 
   if (failureDisposition === 'transient_exhausted') {
     return { label: copy('Reîncercare necesară'), caption: copy(captions.exhausted), tone: 'wait', canRetry: true };
   }
-  const reason = refusalReason(action);
+  const reason = refusalWords(action);
   const caption = reason ? copy(captions.refusedFor, { reason }) : copy(captions.refused);
   return { label: copy('Nu s-a trimis'), caption, tone: 'refused', canRetry: false };
 }

@@ -1,4 +1,5 @@
 import { callNow } from '@/services/foundation/callNow';
+import type { RefusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 
@@ -52,14 +53,9 @@ export const decideRequest = (
   args: DecisionArguments,
 ): Promise<unknown> => callNow(session, `materialPhone:${decision}RequestForSession`, { ...args });
 
-/** Why a decision was not taken, by the code of its failure. */
-export function decisionErrorText(code: string): string {
-  if (code.includes('stale') || code.includes('decided')) {
-    return 'Cererea s-a schimbat între timp. Am citit lista din nou.';
-  }
-  if (code.includes('own_request')) return 'Cererea ta o aprobă altcineva.';
-  if (code.includes('not_on_site') || code.includes('cannot_approve')) {
-    return 'Nu mai poți aproba cererile acestui șantier de pe telefon.';
-  }
-  return 'Serverul nu a confirmat. Încearcă din nou.';
-}
+/** Why a decision was not taken. */
+export const DECISION_ERRORS: Partial<Record<RefusalReason, string>> = {
+  changed: 'Cererea s-a schimbat între timp. Am citit lista din nou.',
+  own: 'Cererea ta o aprobă altcineva.',
+  access: 'Nu mai poți aproba cererile acestui șantier de pe telefon.',
+};

@@ -1,6 +1,6 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
-import { outboxWords, type QueuedAction, refusalReason } from '@/services/fieldWork/outboxWords';
+import { outboxWords, type QueuedAction, refusalWords } from '@/services/fieldWork/outboxWords';
 import { TONES } from '@/theme/ink';
 import { finiteOrNull, toText, trimmedOrNull } from '@/utils/plainData';
 import { amountWords } from './amountWords';
@@ -63,6 +63,6 @@ export function queuedMaterialWorkState(action: QueuedMaterialAction) {
   }
   const request = localQueuePresentation(action);
   // Whoever is to correct it has to know what was wrong.
-  const reason = canCorrect && refusalReason(action);
+  const reason = canCorrect && refusalWords(action);
   return { ...request, caption: [request.caption, reason].filter(Boolean).join(' '), canRetry, canCorrect };
 }

@@ -4,8 +4,9 @@ import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useEntered } from '@/hooks/useEntered';
 import { useLatest } from '@/hooks/useLatest';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
-import { decideOnce, refusalWords } from '@/services/fieldWork/onlineCall';
+import { decideOnce } from '@/services/fieldWork/onlineCall';
 import { goesWithoutPhoto } from '@/services/fieldWork/tasks/reportChecks';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import { dropUndefined } from '@/utils/plainData';
 import type { SubjectDetail } from './useSubjectDetail';
 
@@ -49,7 +50,7 @@ export function useIssueActions(detail: SubjectDetail) {
         }),
       );
     } catch (error) {
-      if (!/snapshot|mutation_token/i.test(refusalWords(error))) {
+      if (refusalReason(error) !== 'changed') {
         return complain('Rezolvarea nu s-a trimis. Ai nevoie de semnal; încearcă din nou.');
       }
       // The screen has no button that updates, and leaving it would lose the text.

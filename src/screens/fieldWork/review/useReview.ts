@@ -30,7 +30,7 @@ export const DECISIONS = {
 };
 const FAILURES = {
   changed: 'Lucrarea s-a schimbat între timp. Am reîncărcat lista.',
-  own_work: 'Nu poți verifica o lucrare făcută de tine.',
+  own: 'Nu poți verifica o lucrare făcută de tine.',
   failed: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
 };
 

@@ -4,12 +4,12 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
-import { failureCode } from '@/services/foundation/callFailure';
 import type { ReadState } from '@/services/foundation/readState';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import {
+  DECISION_ERRORS,
   type Decision,
   decideRequest,
-  decisionErrorText,
   loadRequestsToApprove,
   type RequestToApprove,
   SHORTEST_REASON,
@@ -63,7 +63,9 @@ export function useApprovals(options: ApprovalsOptions) {
       setOutcome({ kind: 'done', text: copy(DECIDED[decision], { name }) });
       onDecided?.();
     } catch (failure) {
-      setOutcome({ kind: 'error', text: copy(decisionErrorText(failureCode(failure))) });
+      const reason = refusalReason(failure);
+      const text = (reason && DECISION_ERRORS[reason]) ?? 'Serverul nu a confirmat. Încearcă din nou.';
+      setOutcome({ kind: 'error', text: copy(text) });
     } finally {
       isSending.current = false;
       setSendingId(null);

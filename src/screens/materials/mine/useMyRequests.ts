@@ -3,8 +3,9 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
-import { failureCode, isNetworkLoss } from '@/services/foundation/callFailure';
+import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import {
   cancelMyRequest,
   loadMyRequests,
@@ -85,8 +86,7 @@ export function useMyRequests(options: MyRequestsOptions) {
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {
-      const code = failureCode(failure);
-      setError(code.includes('stale') || code.includes('not_cancellable') ? CHANGED : NOT_WITHDRAWN);
+      setError(refusalReason(failure) === 'changed' ? CHANGED : NOT_WITHDRAWN);
     } finally {
       setWithdrawingId(null);
     }

@@ -32,6 +32,7 @@ test.each([
   ['Server Error', { code: 'site_machine_project_changed' }, 'Utilajul este pe alt șantier.', false],
   ['site_machine_return_note_conflict', undefined, 'Există deja o cerere de retur', false],
   [`Could not find public function for '${NAME}'`, undefined, 'Nu avem încă confirmarea.', false],
+  ['Server Error', { code: 'equipment_usage_invalid' }, 'Serverul a refuzat-o: Datele nu au fost primite', false],
   ['Server Error', { code: 'not_site_boss' }, 'Nu mai ai acces', true],
   ['Server Error', { code: 'invalid_session' }, 'Nu mai ai acces', true],
 ])('a refusal is judged without the name of its function: %s %j', (message, data, words, hasLostAccess) => {

@@ -1,8 +1,10 @@
 import { copy } from '@/i18n/copy';
+import { failureCode, saysSessionEnded, wasJudged } from '@/services/foundation/callFailure';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
-import { refusalWords } from '../onlineCall';
+import { outboxWords } from '../outboxWords';
 import type { MachineDeadline, SiteMachineRow } from './siteMachines';
 
 const DAY_MS = 86_400_000;
@@ -50,35 +52,25 @@ export function machineStateWords({ custody, broken, holderName: name }: SiteMac
   return custody === 'held' && name ? copy('La {{name}}', { name }) : copy('Pe șantier, nepredat cuiva');
 }
 
-const LOST_ACCESS = /forbidden|not_site_boss|not_your_site|session/i;
-/** They all hold "Session", and a refusal may name them anywhere. */
-const FUNCTION_NAMES = /equipmentSiteMachineSession|\w+ForSession/g;
-
-const REFUSALS: [RegExp, string][] = [
-  [
-    /site_machine_return_note_conflict/,
+const REFUSALS = {
+  site_machine_return_note_conflict:
     'Există deja o cerere de retur cu alte detalii. Cererea ta este păstrată pe telefon; verifică detaliile cu biroul.',
-  ],
-  [
-    /site_machine_project_changed/,
+  site_machine_project_changed:
     'Utilajul este pe alt șantier. Cererea originală este păstrată și nu a fost trimisă acolo.',
-  ],
-  [
-    /revision|stale|snapshot/i,
-    'Utilajul s-a schimbat. Cererea originală rămâne păstrată; nu am creat o altă operație.',
-  ],
-  [LOST_ACCESS, NO_ACCESS],
-];
+  changed: 'Utilajul s-a schimbat. Cererea originală rămâne păstrată; nu am creat o altă operație.',
+  access: NO_ACCESS,
+};
 
-const reasonOf = (error: unknown) => refusalWords(error).replace(FUNCTION_NAMES, '');
+const reasonOf = (error: unknown) => (saysSessionEnded(error) ? 'access' : refusalReason(error));
 
-export const tellsOfLostAccess = (error: unknown) => LOST_ACCESS.test(reasonOf(error));
+export const tellsOfLostAccess = (error: unknown) => reasonOf(error) === 'access';
 
 /** A Romanian text, to be looked up where it is shown. */
 export function errorWords(error: unknown): string {
-  const reason = reasonOf(error);
-  return (
-    REFUSALS.find(([pattern]) => pattern.test(reason))?.[1] ??
-    'Nu avem încă confirmarea. Reîncearcă aceeași cerere; datele ei sunt păstrate.'
-  );
+  const said = `${failureCode(error)} ${reasonOf(error)}`;
+  const known = Object.entries(REFUSALS).find(([reason]) => said.includes(reason));
+  if (known) return known[1];
+  if (!wasJudged(error)) return 'Nu avem încă confirmarea. Reîncearcă aceeași cerere; datele ei sunt păstrate.';
+  const refused = { state: 'dead_letter', failureDisposition: 'permanent', lastErrorCode: said } as const;
+  return outboxWords(refused, 'request').caption;
 }

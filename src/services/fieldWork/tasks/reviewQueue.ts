@@ -1,7 +1,8 @@
 import { callNow } from '@/services/foundation/callNow';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
-import { decideOnce, refusalWords } from '../onlineCall';
+import { decideOnce } from '../onlineCall';
 
 export interface SiteReviewQueueRow {
   taskId: string;
@@ -40,7 +41,7 @@ export async function reviewTask(
   { taskId, mutationToken }: SiteReviewQueueRow,
   decision: ReviewDecision,
   reviewNote: string,
-): Promise<'applied' | 'changed' | 'own_work' | 'failed'> {
+): Promise<'applied' | 'changed' | 'own' | 'failed'> {
   try {
     await decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
       taskId,
@@ -50,8 +51,7 @@ export async function reviewTask(
     });
     return 'applied';
   } catch (error) {
-    const words = refusalWords(error);
-    if (/mutation_token|snapshot|stale/i.test(words)) return 'changed';
-    return words.includes('own_work') ? 'own_work' : 'failed';
+    const reason = refusalReason(error);
+    return reason === 'changed' || reason === 'own' ? reason : 'failed';
   }
 }

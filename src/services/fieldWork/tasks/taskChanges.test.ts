@@ -173,7 +173,7 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   };
   await convex.mutation('tasks:startTaskForSession', own);
   await convex.mutation('tasks:completeTaskForSession', own);
-  expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own_work');
+  expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own');
 });
 
 test.each(['without a network', 'while nothing answers'])(

@@ -1,5 +1,5 @@
 import { finiteOrNull } from '@/utils/plainData';
-import { refusalReason } from '../outboxWords';
+import { refusalWords } from '../outboxWords';
 import type { QueuedFieldAction } from './partners';
 
 /** One entry of the worker's site journal. */
@@ -76,7 +76,7 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
       issues: text(payload.issues),
       notes: text(payload.notes),
       syncState: syncStateOf(action),
-      refusal: refusalReason(action),
+      refusal: refusalWords(action),
     },
   ];
 }
