@@ -142,7 +142,7 @@ function play(steps: string[]): void {
     const visit = visits.get(witness) ?? { id: witness, came: entries()[0]!.checkIn };
     const { id, came, lost: resolvesInterruptionOperationId } = visit;
     if (what === 'lost') visit.lost = step;
-    const isKiosk = witness === 'kiosk';
+    const isKiosk = witness === 'kiosk' || witness === 'gate';
     const [eventType, payload] = {
       came: ['checkin_create', { check_in: at, ...doubt, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
       left: [

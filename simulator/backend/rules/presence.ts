@@ -1,4 +1,4 @@
-import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { LONGEST_DAY_MS, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 
 export interface Seen {
   at: number;
@@ -31,8 +31,10 @@ export interface Stretch<Visit extends ToldVisit = ToldVisit> {
   lost?: Seen | 'unseen';
   /** Those that began in it. */
   visits: Visit[];
+  /** Where a departure has opened it, by which he came. */
+  openedBy?: Visit;
   /** His phone had seen him leave, and long after that he left by the kiosk: a person has to say whether he was at work. */
-  disputedBy?: Visit;
+  isDisputed?: boolean;
 }
 
 interface Event<Visit extends ToldVisit> {
@@ -43,8 +45,6 @@ interface Event<Visit extends ToldVisit> {
 
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
-/** From his arrival. Few shifts last for longer, and whoever leaves late by the kiosk is back thirteen hours after that. */
-export const LONGEST_DAY_MS = 12.5 * 3_600_000;
 
 export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
@@ -54,21 +54,19 @@ export const isSameMoment = (one: number, other: number) => Math.abs(one - other
  */
 export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): Stretch<Visit>[] {
   const stretches: Stretch<Visit>[] = [];
-  const events = eventsOf(visits);
+  const events = asOneKiosk(eventsOf(visits));
   for (const event of events) {
     const { seen, visit } = event;
-    const what = asHisPhoneSawIt(event, events);
     const last = stretches.at(-1);
+    const what = isCorrected(event, events, last) ? 'came' : asHisPhoneSawIt(event, events);
     if (what !== 'came') depart(stretches, { ...event, what });
-    else if (!last || last.end || last.lost) stretches.push({ from: seen.at, visits: [] });
-    else if (hadLeftUnseen(event, last)) {
-      last.lost = 'unseen';
-      stretches.push({ from: seen.at, visits: [] });
+    else if (!last || last.end || last.lost || hadLeftUnseen(event, last)) {
+      if (last && !last.end) last.lost ??= 'unseen';
+      stretches.push({ from: seen.at, visits: [], openedBy: seen === visit.came ? undefined : visit });
     }
     if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
   }
-  // A departure by the kiosk that was an arrival is no visit of its own.
-  return stretches.filter(({ visits, disputedBy }) => visits.length > 0 || disputedBy);
+  return stretches;
 }
 
 function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visit>[] {
@@ -81,6 +79,38 @@ function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visi
       return lost ? [arrival, { what: 'lost', seen: lost, visit }] : [arrival];
     })
     .sort((one, other) => one.seen.at - other.seen.at);
+}
+
+/**
+ * A kiosk knows nothing of whoever came by another one of the site, and greets him when he leaves. What counts is what one
+ * kiosk would say that has seen all of them. Whoever types his PIN again within minutes corrects it.
+ */
+function asOneKiosk<Visit extends ToldVisit>(events: readonly Event<Visit>[]): Event<Visit>[] {
+  let last: Event<Visit> | null = null;
+  return events.map((event) => {
+    const { what, seen, visit } = event;
+    if (visit.witness !== 'kiosk') return event;
+    if (what === 'lost') {
+      if (last?.visit === visit) last = null;
+      return event;
+    }
+    const agoMs = last ? seen.at - last.seen.at : Number.POSITIVE_INFINITY;
+    const isAtWork = last?.what === 'came';
+    const isKnownBetter = agoMs > NOTICED_WITHIN_MS && !(isAtWork && agoMs > LONGEST_DAY_MS);
+    last = isKnownBetter ? { ...event, what: isAtWork ? 'left' : 'came' } : event;
+    return last;
+  });
+}
+
+/** Whoever was away already, and is followed by his arrival within minutes, has come: the kiosk took him to leave. */
+function isCorrected({ what, seen, visit }: Event<ToldVisit>, events: readonly Event<ToldVisit>[], last?: Stretch) {
+  const isAway = !last || last.end || last.lost || seen.at - last.from > LONGEST_DAY_MS;
+  const isHisWord = (one: Event<ToldVisit>) =>
+    one.visit.witness === 'kiosk' &&
+    one.what === 'came' &&
+    seen.at <= one.seen.at &&
+    isSameMoment(one.seen.at, seen.at);
+  return visit.witness === 'kiosk' && what === 'left' && isAway && events.some(isHisWord);
 }
 
 /**
@@ -109,14 +139,15 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
 function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
   const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
     seen.at - came.at > LONGEST_DAY_MS ||
-    (witness === visit.witness && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
+    (witness === 'phone' && visit.witness === 'phone' && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
   return visits.some(isMissed);
 }
 
 function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], event: Event<Visit>): void {
   const { what, seen, visit } = event;
   const last = stretches.at(-1);
-  if (!last || (what === 'lost' && isStillSeen(event, last))) return;
+  // Whoever has lost sight of him says nothing of what began since.
+  if (!last || (what === 'lost' && (isStillSeen(event, last) || !last.visits.includes(visit)))) return;
   if (last.end && isAnswered(seen, last.end.at)) return;
   // Nothing proves it, and he has come to another day's work since.
   const awaySince = Math.max(visit.came.at, stretches.at(-2)?.end?.at ?? 0);
@@ -124,7 +155,7 @@ function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], event: Eve
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isStillSeen(event, last)) {
-    stretches.push({ from: last.end.at, end: seen, visits: [], disputedBy: visit });
+    stretches.push({ from: last.end.at, end: seen, visits: [], openedBy: visit, isDisputed: true });
   }
 }
 

@@ -1,10 +1,11 @@
+import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { isRecord } from '@/utils/plainData';
 import type { AttendanceOperation, ReviewDecision } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
-import { isAnswered, isSameMoment, LONGEST_DAY_MS, type Seen } from './presence';
+import { isAnswered, isSameMoment, type Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -156,8 +157,9 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
 /** Who tells of both has missed the end of this one, and what the office has opened elsewhere nobody else ends. */
 function isSupplanted({ witness, projectId, came, left, lost }: Told, next: Telling): boolean {
   if (left || lost || next.came.at < came.at) return false;
-  if (projectId === next.projectId) return witness === next.witness && !isSameMoment(came.at, next.came.at);
-  return witness === 'office' || (witness === 'phone' && next.witness === 'phone');
+  const isByPhone = witness === 'phone' && next.witness === 'phone';
+  if (projectId === next.projectId) return isByPhone && !isSameMoment(came.at, next.came.at);
+  return witness === 'office' || isByPhone;
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {

@@ -55,7 +55,8 @@ export function standingEntry(db: Reader, entryId: string | null): Entry | null 
 export const arrivalAt = (db: Reader, entry: Entry) => openingOf(db, entry).came.at;
 
 function openingOf(db: Reader, { workerId, checkInOperationId }: Entry): Told {
-  const isOpening = (one: Told) => one.workerId === workerId && one.came.operationId === checkInOperationId;
+  const isOpening = ({ workerId: teller, came, left }: Told) =>
+    teller === workerId && [came.operationId, left?.operationId].includes(checkInOperationId);
   return db.first('toldVisits', isOpening)!;
 }
 
@@ -177,9 +178,8 @@ export function settle(db: Writer, workerId: string): void {
   for (const whole of lineOf(db, workerId)) {
     const stretch = undecidedPartOf(db, whole);
     if (!stretch) continue;
-    const { disputedBy, visits } = stretch;
-    const opening = disputedBy ? [disputedBy.left] : arrivalsOf(stretch);
-    const operations = opening.map((seen) => seen?.operationId);
+    const { visits } = stretch;
+    const operations = arrivalsOf(stretch).map((seen) => seen.operationId);
     // The last part goes on, and keeps the entry.
     const written = besides(stretch, taken)
       .reverse()
@@ -240,8 +240,10 @@ function undecidedPartOf(db: Reader, stretch: StretchAt): StretchAt | null {
   return next ? { ...stretch, visits, from: next.came.at } : null;
 }
 
-const arrivalsOf = ({ from, visits }: Stretch) =>
-  visits.map(({ came }) => came).filter(({ at }) => isSameMoment(at, from));
+function arrivalsOf({ from, visits, openedBy }: Stretch): Seen[] {
+  const arrivals = visits.map(({ came }) => came).filter(({ at }) => isSameMoment(at, from));
+  return arrivals.length === 0 && openedBy?.left ? [openedBy.left] : arrivals;
+}
 
 interface Part {
   from: number;
@@ -271,12 +273,12 @@ function write(
   stretch: StretchAt,
   { from: checkIn, until: checkOut }: Part,
 ): Entry {
-  const { end, lost, visits, disputedBy, projectId } = stretch;
-  const teller = (visits[0] ?? disputedBy)!;
-  const { operationId } = disputedBy?.left ?? teller.came;
-  const entry = known ?? create(db, teller, projectId, operationId!);
+  const { end, lost, visits, openedBy, isDisputed, projectId } = stretch;
+  const [arrival] = arrivalsOf(stretch);
+  const teller = visits.find(({ came }) => came === arrival) ?? openedBy ?? visits[0]!;
+  const entry = known ?? create(db, teller, projectId, (arrival ?? teller.came).operationId!);
   const isEndDoubtful = end?.isUnproven && end.at === checkOut;
-  const isDoubtful = disputedBy || isEndDoubtful || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
+  const isDoubtful = isDisputed || isEndDoubtful || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
   const changes: Partial<TimeEntry> = end
     ? {
         operationalState: 'closed',

@@ -95,6 +95,9 @@ const NIGHT_SHIFT_MS = 8 * 3_600_000;
 /** The core notices a worker's coming and going some minutes before or after his hand at the kiosk tells of it. */
 export const NOTICED_WITHIN_MS = 15 * 60_000;
 
+/** From his arrival. Few shifts last for longer, and whoever leaves late by the kiosk is back thirteen hours after that. */
+export const LONGEST_DAY_MS = 12.5 * 3_600_000;
+
 /** The core noticed the worker at his site about when he came by the kiosk, or long after: it is one shift. */
 export function isNoticedDuring(visit: VisitRecord, noticed: VisitRecord): boolean {
   const [from, at] = [visit.checkInTs, noticed.checkInTs];
