@@ -189,6 +189,8 @@ test('a kiosk goes on when the office ends its manager’s session, and shows th
 
   await button('Autentificare').click();
   for (const digit of SIX_DIGITS) await button(digit).click();
+  await text('1 prezent: Vasile Munteanu.').waitFor();
+  await button('Închide chioșcul').click();
   for (;;) {
     const refuse = button('Nu deschide');
     await phone.part('login-screen').or(refuse).first().waitFor();

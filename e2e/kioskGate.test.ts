@@ -227,6 +227,7 @@ test('what came meanwhile opens after the manager’s PIN, where she says so', a
   await phone.control.application.pressBack();
   await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
   for (const digit of PIN) await button(digit).click();
+  await button('Închide chioșcul').click();
   for (const route of routes) {
     await text(new RegExp(`kestrane://${route}$`)).waitFor();
     await button(route === 'concedii' ? 'Deschide' : 'Nu deschide').click();
@@ -252,5 +253,6 @@ test('a new notice of the firm waits for the manager: nobody signs it in her nam
   await phone.control.application.pressBack();
   await text('Tastează PIN-ul ca să închizi chioșcul.').waitFor();
   for (const digit of PIN) await button(digit).click();
+  await button('Închide chioșcul').click();
   await pastKiosk.first().waitFor();
 });

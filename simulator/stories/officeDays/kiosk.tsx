@@ -58,11 +58,11 @@ export async function startKiosk(site: Kept) {
       let answer = await read(({ result }) => result);
       if (answer?.question) {
         if (isLeaving !== (answer.question.asks === 'isLeaving')) {
-          shown.terminal!.stay();
+          shown.terminal!.deny(worker);
           return isLeaving ? 'left' : 'came';
         }
         const asked = answer;
-        shown.terminal!.record(worker);
+        shown.terminal!.confirm(worker);
         answer = await read(({ result }) => result !== asked && result);
       }
       if (!answer?.success) {

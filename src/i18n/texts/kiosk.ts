@@ -43,6 +43,9 @@ export const kioskTexts = {
   'Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.':
     'The manager has to sign in again. What is recorded here stays on the phone until then.',
   'Închizi chioșcul?': 'Close the kiosk?',
+  'Cât chioșcul e închis, nu se pot ponta la plecare.': 'While the kiosk is closed they cannot check out here.',
+  'Rămâne deschis': 'Keep it open',
+  'Închide chioșcul': 'Close the kiosk',
   'Deschizi linkul?': 'Open the link?',
   'Cineva l-a deschis cât telefonul era chioșc: {{link}}': 'Somebody opened it while the phone was a kiosk: {{link}}',
   'Deschizi notificarea?': 'Open the notification?',
@@ -66,8 +69,11 @@ export const kioskTexts = {
   'Plec acum': 'I am leaving now',
   'Rămân la lucru': 'I am staying at work',
   'Te-ai întors la lucru?': 'Back at work?',
+  'Dacă da, orele de data trecută le știe telefonul tău sau le trece biroul.':
+    'If so, your phone knows last time’s hours, or the office will enter them.',
   'Ai plecat la {{time}}.': 'You left at {{time}}.',
   'Nu, am plecat': 'No, I have left',
+  'Nu, plec acum': 'No, I am leaving now',
   'Da, lucrez din nou': 'Yes, I am working again',
   'Pontajul nu a putut fi confirmat. Încearcă din nou.': 'Attendance could not be confirmed. Try again.',
   'Prea multe încercări. Reîncercați în {{seconds}} secunde.': 'Too many attempts. Try again in {{seconds}} seconds.',

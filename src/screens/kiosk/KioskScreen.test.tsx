@@ -97,6 +97,6 @@ test.each([
 ])('who %s reads when he passed, and no hours that his phone may count otherwise', (_, answer, words) => {
   const result = { success: true, worker: { id: 'ion', name: 'Ion' }, ...answer };
   const passedAt = romaniaWallTimeToInstant('2026-06-16', 17, 1);
-  render(<ResultOverlay result={result} passedAt={passedAt} onConfirm={jest.fn()} onStay={jest.fn()} />);
+  render(<ResultOverlay result={result} passedAt={passedAt} onConfirm={jest.fn()} onDeny={jest.fn()} />);
   screen.getByText(words);
 });

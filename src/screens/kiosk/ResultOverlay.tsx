@@ -7,18 +7,20 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { kioskErrorText } from './rules';
+import { kioskErrorText, timeInList } from './rules';
 import { IS_WIDE, kioskStyles } from './styles';
 import type { ChosenWorker } from './useTerminal';
 
 interface ResultOverlayProps {
   result: KioskAuthResult;
   passedAt: number | undefined;
-  /** He leaves already, or is back already. */
+  /** He leaves already, is back already, or has come to another day's work. */
   onConfirm(worker: ChosenWorker): void;
-  /** At work, or away from it. */
-  onStay(): void;
+  /** He stays at work, or away from it. After a long day he leaves now. */
+  onDeny(worker: ChosenWorker): void;
 }
 
 /** Coming, leaving and failing are told apart from where the next worker waits, by colour and sign. */
@@ -28,6 +30,7 @@ const LOOKS = {
   doubt: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Vii sau pleci?' },
   isLeaving: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Pleci deja?' },
   isBack: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Te-ai întors la lucru?' },
+  isNextDay: { tone: TONES.neutral, icon: 'help-circle-outline', title: 'Te-ai întors la lucru?' },
   failure: { tone: TONES.red, icon: 'close-circle', title: 'Eroare' },
 } as const;
 
@@ -36,13 +39,21 @@ const HOUR_MS = 3_600_000;
 const QUESTIONS = {
   isLeaving: { since: 'Te-ai pontat la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
   isBack: { since: 'Ai plecat la {{time}}.', no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
+  isNextDay: { since: 'Te-ai pontat la {{time}}.', no: 'Nu, plec acum', yes: 'Da, lucrez din nou' },
 } as const;
 
-export function ResultOverlay({ result, passedAt, onConfirm, onStay }: ResultOverlayProps) {
+/** What his last visit lacks. */
+const NOTES: Partial<Record<keyof typeof LOOKS, string>> = {
+  doubt: 'La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.',
+  isNextDay: 'Dacă da, orele de data trecută le știe telefonul tău sau le trece biroul.',
+};
+
+export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
   const { worker, error, question } = result;
   const kind = kindOf(result);
   const { tone, icon, title } = LOOKS[kind];
+  const note = NOTES[kind];
   const asked = question && QUESTIONS[question.asks];
   const line = [type.heading, type.centred, kioskStyles.large, styles.ink];
   return (
@@ -69,19 +80,15 @@ export function ResultOverlay({ result, passedAt, onConfirm, onStay }: ResultOve
           </FontScaleText>
         )}
         {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
-        {kind === 'doubt' && (
-          <FontScaleText style={line}>
-            {copy('La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.')}
-          </FontScaleText>
-        )}
+        {note && <CopyText style={line}>{note}</CopyText>}
         {worker && asked && (
           <>
             {question.since !== undefined && (
               <FontScaleText style={line}>
-                {copy(asked.since, { time: formatWorkerTime(question.since) })}
+                {copy(asked.since, { time: timeInList(question.since, toRomaniaDateKey(phoneTime.now())) })}
               </FontScaleText>
             )}
-            <Button label={copy(asked.no)} size="lg" onPress={onStay} />
+            <Button label={copy(asked.no)} size="lg" onPress={() => onDeny(worker)} />
             <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
           </>
         )}

@@ -25,7 +25,7 @@ const MODES = [
 
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
-  const { choose, leave, pressKey, readCard, record, stay, switchMode, isAskedToSignOut, closeQuestion } = actions;
+  const { choose, leave, pressKey, readCard, confirm, deny, switchMode, isAskedToSignOut, closeQuestion } = actions;
   const passedAt = view.activity.find(({ workerId }) => workerId === result?.worker?.id)?.timestamp;
   return (
     <>
@@ -57,7 +57,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
         </View>
       </ScrollView>
       {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
-      {result && <ResultOverlay result={result} passedAt={passedAt} onConfirm={record} onStay={stay} />}
+      {result && <ResultOverlay result={result} passedAt={passedAt} onConfirm={confirm} onDeny={deny} />}
     </>
   );
 }

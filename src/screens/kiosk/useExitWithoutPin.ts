@@ -3,6 +3,13 @@ import { phoneSettings } from '#platform/phoneSettings';
 import { goBack } from '@/components/goBack';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { leaveKiosk } from '@/services/kiosk/gate';
+import { kioskService } from '@/services/kiosk/kioskService';
+
+export const leaveForAccount = () =>
+  leaveKiosk(
+    goBack,
+    kioskService.getActiveSessions().map(({ workerName }) => workerName),
+  );
 
 /**
  * For a manager whose PIN cannot be had: the phone's own lock says that it is she. Where the kiosk knows no PIN of hers
@@ -14,7 +21,7 @@ export function useExitWithoutPin() {
   const exitByLock = async () => {
     // A question that failed says nothing of the lock.
     const answer = await run(() => phoneSettings.askForLock().catch(() => 'refused'));
-    if (answer === 'opened') await leaveKiosk(goBack);
+    if (answer === 'opened') await leaveForAccount();
     return answer;
   };
   const exit = async () => {

@@ -2,8 +2,10 @@ import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { type LockAnswer, phoneSettings } from '#platform/phoneSettings';
+import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import { kioskService } from '@/services/kiosk/kioskService';
+import type { KioskSession } from '@/services/kiosk/types';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { noteKioskOpened } from '@/store/openKiosk';
 import type { KioskView } from './useKiosk';
@@ -77,10 +79,50 @@ test.each([
   expect(record).not.toHaveBeenCalled();
 
   await ask();
-  act(() => result.current.record(ION));
+  act(() => result.current.confirm(ION));
   await pass(0);
-  expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
+  expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc', false);
   expect(result.current.result).toBe(recorded);
+});
+
+test('after a long day he leaves, or has come to the next one, as he says', async () => {
+  const question = { success: false, worker: ION, question: { asks: 'isNextDay', since: 0 } } as const;
+  jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
+  const record = jest.spyOn(kioskService, 'processCheckInOut').mockClear().mockResolvedValue({ success: true });
+  const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  for (const answer of ['confirm', 'deny'] as const) {
+    act(() => result.current.readCard());
+    await pass(0);
+    act(() => result.current[answer](ION));
+    await pass(5000);
+  }
+  expect(record.mock.calls).toEqual([
+    ['ion', 'Ion', 'nfc', true],
+    ['ion', 'Ion', 'nfc', false],
+  ]);
+});
+
+test('a manager who ends the kiosk reads who is still present, and may leave it open', async () => {
+  const back = jest.mocked(router.back);
+  jest.spyOn(kioskService, 'confirmPin').mockResolvedValue({ success: true, worker: ION });
+  const sessions = [{ workerName: 'Dan' }, { workerName: 'Eva' }] as KioskSession[];
+  const listPresent = jest.spyOn(kioskService, 'getActiveSessions').mockReturnValue(sessions);
+  const view = { status: kioskService.getStatus(), workers: [{ ...ION, pinLength: 4 }] } as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  for (const [answer, times] of [
+    [0, 0],
+    [1, 1],
+  ] as const) {
+    act(() => result.current.choose({ ...ION, isLeavingKiosk: true }));
+    for (const digit of '1234') act(() => result.current.pressKey(digit as '1'));
+    await pass(1000);
+    expect(alertService.current()?.message).toMatch(/^2 prezenți: Dan, Eva\./);
+    await act(async () => alertService.current()!.answer(answer));
+    expect([result.current.worker, back.mock.calls.length]).toEqual([null, times]);
+  }
+  listPresent.mockRestore();
+  back.mockClear();
 });
 
 test('Back leads nobody from the kiosk into the manager’s account but the manager', async () => {

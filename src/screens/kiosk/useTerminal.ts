@@ -1,16 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
-import { goBack } from '@/components/goBack';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
-import { leaveKiosk } from '@/services/kiosk/gate';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
 import { readKioskManager } from '@/store/openKiosk';
 import { timers } from '@/utils/time';
 import { entryAfter, isErasing, isSubmittable, type PinKey } from './rules';
-import { useExitWithoutPin } from './useExitWithoutPin';
+import { leaveForAccount, useExitWithoutPin } from './useExitWithoutPin';
 import { type KioskView, useKioskRoster } from './useKiosk';
 
 const PAUSE_MS = 200;
@@ -129,9 +127,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       () => (isLeaving ? kioskService.confirmPin(workerId, pin) : kioskService.authenticateWithPin(workerId, pin)),
       KIOSK_ERRORS.authentication,
     );
-    if (isLeaving && success) await leaveKiosk(goBack);
+    if (isLeaving && success) {
+      await leaveForAccount();
+      return choose(null);
+    }
     // Strangers may have locked her PIN, or the phone may be too full to count a try.
-    else if (isLeaving && error !== KIOSK_ERRORS.wrongPin) await exitByLock();
+    if (isLeaving && error !== KIOSK_ERRORS.wrongPin) await exitByLock();
     // The same wrong digits are not counted twice. After any other failure they are what the worker is asked to try again.
     live.lastSubmitted = error === KIOSK_ERRORS.wrongPin ? pin : null;
     enter('');
@@ -152,11 +153,16 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (!live.isProcessing) void authenticate(() => kioskService.authenticateWithNfc(), KIOSK_ERRORS.cardRead);
   }
 
+  const isNextDay = result?.question?.asks === 'isNextDay';
+
   /** The kiosk knows whether he is at work: it records the other. */
-  function record({ id, name }: ChosenWorker) {
+  function record({ id, name }: ChosenWorker, hasComeAgain = false) {
     if (live.isProcessing) return;
-    void authenticate(() => kioskService.processCheckInOut(id, name, mode), KIOSK_ERRORS.authentication);
+    void authenticate(() => kioskService.processCheckInOut(id, name, mode, hasComeAgain), KIOSK_ERRORS.authentication);
   }
+
+  const confirm = (worker: ChosenWorker) => record(worker, isNextDay);
+  const deny = (worker: ChosenWorker) => (isNextDay ? record(worker) : stay());
 
   function stay() {
     setResult(null);
@@ -180,8 +186,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     leave,
     pressKey,
     readCard,
-    record,
-    stay,
+    confirm,
+    deny,
     switchMode,
     closeQuestion,
   };

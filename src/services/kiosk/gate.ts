@@ -41,32 +41,40 @@ export async function endKiosk(): Promise<void> {
   await Promise.allSettled([noteKioskLeft(), secureStore.deleteItem(WAITING)]);
 }
 
-/** Whoever opened it may have meant no good: the way out stands out. */
-async function isWanted(title: string, message: string): Promise<boolean> {
-  const buttons = [copy('Nu deschide'), copy('Deschide')];
+/** The way out stands out. */
+async function isWanted(title: string, message: string, buttons: readonly [string, string]): Promise<boolean> {
   return (await alertService.show({ title, message, buttons, destructive: true })) === 1;
 }
 
+/** Nobody can leave here while the kiosk is closed. */
+async function isToBeClosed(present: readonly string[]): Promise<boolean> {
+  if (present.length === 0) return true;
+  const count = copy('{{count}} prezenți', { count: present.length });
+  const message = `${count}: ${present.join(', ')}.\n\n${copy('Cât chioșcul e închis, nu se pot ponta la plecare.')}`;
+  return isWanted(copy('Închizi chioșcul?'), message, [copy('Rămâne deschis'), copy('Închide chioșcul')]);
+}
+
 /**
- * Gives the phone back to its manager, who has shown who she is. What came meanwhile opens only where she says so. Until
- * she has answered the phone is still a kiosk, should the process die.
+ * Gives the phone back to its manager, who has shown who she is. What came meanwhile opens only where she says so: whoever
+ * opened it may have meant no good. Until she has answered the phone is still a kiosk, should the process die.
  */
-export async function leaveKiosk(showAccount: () => void): Promise<void> {
+export async function leaveKiosk(showAccount: () => void, present: readonly string[]): Promise<void> {
+  if (!(await isToBeClosed(present))) return;
+  const opening = [copy('Nu deschide'), copy('Deschide')] as const;
   const waiting = await inTurn(readWaiting).catch(() => []);
   const wanted: string[] = [];
   for (const url of waiting) {
     const link = redactSecretsInString(url).split('?')[0];
-    if (
-      await isWanted(copy('Deschizi linkul?'), copy('Cineva l-a deschis cât telefonul era chioșc: {{link}}', { link }))
-    )
-      wanted.push(url);
+    const question = copy('Cineva l-a deschis cât telefonul era chioșc: {{link}}', { link });
+    if (await isWanted(copy('Deschizi linkul?'), question, opening)) wanted.push(url);
   }
   const notifications = getNotifications();
   const tap = await notifications?.launchTap().catch(() => null);
   const { title = '' } = tap?.notification.content ?? {};
   const question = copy('Cineva a atins-o cât telefonul era chioșc: {{title}}', { title });
   // A wanted one stays with the phone, which tells of it as soon as the kiosk is left.
-  if (tap && !(await isWanted(copy('Deschizi notificarea?'), question))) await notifications?.forgetLaunchTap();
+  if (tap && !(await isWanted(copy('Deschizi notificarea?'), question, opening)))
+    await notifications?.forgetLaunchTap();
 
   const isOver = endKiosk();
   showAccount();

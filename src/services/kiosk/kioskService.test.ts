@@ -200,6 +200,30 @@ test('who left by a kiosk that was killed has come the next morning, and is told
   expect(present(kiosk)).toEqual(['dan']);
 });
 
+test.each([
+  ['has come to another day’s work when he says so', true, [{ checkOut: 15 }, { checkIn: 15, checkOut: 24 }]],
+  ['leaves after a long day when he says so', false, [{ checkOut: 15 }]],
+])('who shows himself fifteen hours after his arrival %s', async (_, isNextDay, visits) => {
+  const kiosk = await setUp();
+  const cameAt = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(15 * HOUR);
+  const asked = { success: false, question: { asks: 'isNextDay', since: cameAt } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject(asked);
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin', isNextDay)).toMatchObject({ isCheckOut: !isNextDay });
+  expect(present(kiosk)).toEqual(isNextDay ? ['dan'] : []);
+  pass(9 * HOUR);
+  if (isNextDay) expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ hoursWorked: 9 });
+
+  await createEngine().pushAttendanceCoreOutbox();
+  const hour = (time: number | null) => (time! - cameAt) / HOUR;
+  const found = (await visitsInLedger()).map(({ checkIn, checkOut }) => ({
+    checkIn: hour(checkIn),
+    checkOut: hour(checkOut),
+  }));
+  expect(found).toMatchObject(visits);
+});
+
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
   let kiosk = await setUp();
   const cameAt = current.phone.now;

@@ -1,4 +1,6 @@
+import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
+import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -19,7 +21,7 @@ import type {
   KioskWorker,
   KioskWorkerPin,
 } from './types';
-import { checkIn, checkOut } from './visits';
+import { checkIn, checkOut, comeNextDay } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
@@ -123,12 +125,21 @@ export class KioskService {
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && cameAtOf(session);
     if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
+    const isLongAgo = cameAt !== undefined && phoneTime.now() - cameAt > LONGEST_DAY_MS;
+    // After more than any shift lasts he has come.
+    if (isLongAgo && !(await isForgotten(session!)))
+      return { success: false, worker, question: { asks: 'isNextDay', since: cameAt } };
     const left = session ? undefined : this.lastDepartureOf(id);
     if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };
     return this.processCheckInOut(id, name, authMethod);
   }
 
-  async processCheckInOut(workerId: string, workerName: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
+  async processCheckInOut(
+    workerId: string,
+    workerName: string,
+    authMethod: KioskAuthMethod,
+    isNextDay = false,
+  ): Promise<KioskAuthResult> {
     if (this.processing.has(workerId)) return failure(KIOSK_ERRORS.inProgress);
     this.processing.add(workerId);
     try {
@@ -137,7 +148,8 @@ export class KioskService {
         if (this.isOfAnotherCompany()) return failure(KIOSK_ERRORS.noProject);
         const visitor = { workerId, workerName, authMethod };
         const session = this.store.sessions.value.get(workerId);
-        const result = await (session ? checkOut(this.store, visitor, session) : checkIn(this.store, visitor));
+        const goOn = isNextDay ? comeNextDay : checkOut;
+        const result = await (session ? goOn(this.store, visitor, session) : checkIn(this.store, visitor));
         if (this.store.sessions.value.get(workerId) !== session) {
           if (session?.isOffRoster) await this.forgetVisitor(workerId);
           this.listeners.tell(this.getStatus());

@@ -72,9 +72,12 @@ export interface KioskStatus {
   config?: KioskConfig;
 }
 
-/** Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. */
+/**
+ * Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. Whoever does it after more than
+ * a day's work may have told the kiosk that he comes when he left, and come to the next one.
+ */
 export interface KioskQuestion {
-  asks: 'isLeaving' | 'isBack';
+  asks: 'isLeaving' | 'isBack' | 'isNextDay';
   /** When he came, or left; absent where only the core has noted it. */
   since?: number;
 }

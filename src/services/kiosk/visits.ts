@@ -77,6 +77,17 @@ async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visi
   return leftAt === undefined ? beginAnew(store, visitor) : checkIn(store, visitor);
 }
 
+/** The kiosk had him at work since the day before. By an arrival right after it the office sees that he has not left now. */
+export async function comeNextDay(
+  store: KioskStore,
+  visitor: Visitor,
+  session: KioskSession,
+): Promise<KioskAuthResult> {
+  const departure = await checkOut(store, visitor, session);
+  const isAway = departure.isCheckOut || departure.question?.asks === 'isBack';
+  return isAway ? checkIn(store, visitor) : departure;
+}
+
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
   const cameAt = cameAtOf(session);
