@@ -260,6 +260,12 @@ test.each<[string, number, object, boolean]>([
   ['at the site to which it has moved him meanwhile', 3, { projectId: 'other' }, false],
   ['after he had gone home', 9, {}, true],
   ['while he is there', 3, { checkOut: null, operationalState: 'active' }, true],
+  [
+    'before the core gives up the visit that he forgot to end',
+    7,
+    { checkOut: null, operationalState: 'interrupted', interruptedAt: NINE + 8 * HOUR },
+    true,
+  ],
 ])('an arrival that the office books %s', (_name, after, onPhone, isRunning) => {
   const booked = server({ _id: 'booked', checkIn: NINE + after * HOUR, checkOut: null, operationalState: 'active' });
   const visit = phone({ checkOut: NINE + 8 * HOUR, ...onPhone });

@@ -105,16 +105,19 @@ export function isEndUnknown(visit: VisitTimes & ReviewedVisit): boolean {
   return visit.operationalState === 'interrupted' || (isInReview(visit) && isLongerThanAnyShift(visit));
 }
 
-/** An arrival that the office has booked does not run for a worker whom the phone has seen leave since. */
+/**
+ * An arrival that the office has booked does not run for a worker whom the phone has seen leave since. A core that gives up
+ * a visit has seen nobody leave.
+ */
 export function markWhereLeft<Row extends VisitTimes & { projectId?: string | null }>(
   server: Row[],
   canonical: readonly AttendanceHistoryRow[],
   officeNow: number,
 ): Row[] {
-  const visits = canonical.map(({ projectId, checkIn, checkOut, interruptedAt, clockOffsetMs }) => ({
+  const visits = canonical.map(({ projectId, checkIn, checkOut, clockOffsetMs }) => ({
     projectId,
     checkInTs: checkIn,
-    checkOutTs: checkOut ?? interruptedAt,
+    checkOutTs: checkOut,
     clockOffsetMs,
   }));
   const latest = latestByOffice(visits, officeNow);
