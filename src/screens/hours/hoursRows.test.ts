@@ -112,6 +112,13 @@ test.each<[DisplayTimeEntry, string | undefined, string, string]>([
     CONFIRMED,
   ],
   [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), 'anulat de firmă', '—', CONFIRMED],
+  [local(phoneRow(DAY, 8, null, { isWithdrawn: true })), 'anulat de firmă', '—', CONFIRMED],
+  [
+    local(phoneRow(DAY, 8, null, { isWithdrawn: true, operationalState: 'interrupted' })),
+    'anulat de firmă',
+    '—',
+    CONFIRMED,
+  ],
   [serverEntry(DAY, 8, 0, { payrollStatus: 'locked_paid', approvalStatus: 'rejected' }), 'Plătit', '0 min', SERVED],
   [serverEntry(DAY, 8, 2, { approvalStatus: 'confirmed', hoursWorked: -1 }), 'Aprobat', '—', SERVED],
   [

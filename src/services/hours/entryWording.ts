@@ -16,6 +16,7 @@ export interface WordedEntry {
   hoursWorked?: number | null;
   operationalState?: string | null;
   hasLeft?: boolean;
+  isRefused?: boolean;
   clockOffsetMs?: number;
   hasConflict?: unknown;
   _phoneObservation?: ReviewedVisit;
@@ -72,13 +73,14 @@ function clockTime(time: number | null | undefined): string {
 
 /** The interval and the duration of an entry, ready to be shown. */
 export function describeRecentEntry(entry: WordedEntry, now: number = phoneTime.now()): RecentEntryDescription {
-  const { checkIn, checkOut, operationalState } = entry;
+  const { checkIn, checkOut, operationalState, isRefused } = entry;
   const start = clockTime(checkIn);
-  if (operationalState === 'interrupted') {
+  // Nobody asks for the end of a visit that does not count.
+  if (!isRefused && operationalState === 'interrupted') {
     const timeLabel = `${start} → ${copy('plecare necunoscută')}`;
     return { isOpen: false, isInterrupted: true, timeLabel, hoursLabel: copy('Neclarificat') };
   }
-  if (checkIn && isAttendanceOperationallyActive(checkOut, operationalState)) {
+  if (!isRefused && checkIn && isAttendanceOperationallyActive(checkOut, operationalState)) {
     const isStaleOpen = !isRunningShift(entry, now);
     const hoursLabel = copy(isStaleOpen ? 'Neînchis' : 'În tură');
     return { isOpen: true, isStaleOpen, timeLabel: copy('de la {{time}}', { time: start }), hoursLabel };
