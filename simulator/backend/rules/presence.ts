@@ -33,7 +33,7 @@ export interface Stretch<Visit extends ToldVisit = ToldVisit> {
   visits: Visit[];
   /** Where a departure has opened it, by which he came. */
   openedBy?: Visit;
-  /** His phone had seen him leave, and long after that he left by the kiosk: a person has to say whether he was at work. */
+  /** A person has to say how long he was at work: long after his phone had seen him leave he left by the kiosk. */
   isDisputed?: boolean;
 }
 
@@ -55,19 +55,29 @@ export const isSameMoment = (one: number, other: number) => Math.abs(one - other
 export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): Stretch<Visit>[] {
   const stretches: Stretch<Visit>[] = [];
   const events = asOneKiosk(eventsOf(visits));
-  for (const event of events) {
+  for (const [index, event] of events.entries()) {
     const { seen, visit } = event;
     const last = stretches.at(-1);
-    const what = isCorrected(event, events, last) ? 'came' : asHisPhoneSawIt(event, events);
-    if (what !== 'came') depart(stretches, { ...event, what });
+    const what = isCorrected(event, events, index, last) ? 'came' : asHisPhoneSawIt(event, events);
+    if (what !== 'came') depart(stretches, { ...event, what }, visits);
     else if (!last || last.end || last.lost || hadLeftUnseen(event, last)) {
       if (last && !last.end) last.lost ??= 'unseen';
       stretches.push({ from: seen.at, visits: [], openedBy: seen === visit.came ? undefined : visit });
     }
     if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
   }
-  return stretches;
+  return stretches.map((stretch, index) =>
+    isPassing(stretch, stretches[index - 1], stretches[index + 1]) ? { ...stretch, isDisputed: true } : stretch,
+  );
 }
+
+/** Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. */
+const isPassing = ({ from, end, visits }: Stretch, before?: Stretch, next?: Stretch) =>
+  !!end &&
+  isSameMoment(from, end.at) &&
+  visits.every(({ witness }) => witness === 'kiosk') &&
+  !isSameMoment(before?.end?.at ?? 0, from) &&
+  !isSameMoment(next?.from ?? 0, end.at);
 
 function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visit>[] {
   return [...visits]
@@ -103,14 +113,16 @@ function asOneKiosk<Visit extends ToldVisit>(events: readonly Event<Visit>[]): E
 }
 
 /** Whoever was away already, and is followed by his arrival within minutes, has come: the kiosk took him to leave. */
-function isCorrected({ what, seen, visit }: Event<ToldVisit>, events: readonly Event<ToldVisit>[], last?: Stretch) {
+function isCorrected(
+  { what, seen, visit }: Event<ToldVisit>,
+  events: readonly Event<ToldVisit>[],
+  index: number,
+  last?: Stretch,
+): boolean {
+  if (visit.witness !== 'kiosk' || what !== 'left') return false;
   const isAway = !last || last.end || last.lost || seen.at - last.from > LONGEST_DAY_MS;
-  const isHisWord = (one: Event<ToldVisit>) =>
-    one.visit.witness === 'kiosk' &&
-    one.what === 'came' &&
-    seen.at <= one.seen.at &&
-    isSameMoment(one.seen.at, seen.at);
-  return visit.witness === 'kiosk' && what === 'left' && isAway && events.some(isHisWord);
+  const next = events.find((one, place) => place > index && one.visit.witness === 'kiosk');
+  return isAway && next?.what === 'came' && isSameMoment(next.seen.at, seen.at);
 }
 
 /**
@@ -136,25 +148,28 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
 
 /** Who comes again has left before, though the witness that tells of it has missed that. */
-function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { visits }: Stretch): boolean {
+function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { from, visits }: Stretch): boolean {
   const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
-    seen.at - came.at > LONGEST_DAY_MS ||
-    (witness === 'phone' && visit.witness === 'phone' && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS);
-  return visits.some(isMissed);
+    witness === 'phone' && visit.witness === 'phone' && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS;
+  return seen.at - from > LONGEST_DAY_MS || visits.some(isMissed);
 }
 
-function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], event: Event<Visit>): void {
+function depart<Visit extends ToldVisit>(
+  stretches: Stretch<Visit>[],
+  event: Event<Visit>,
+  visits: readonly Visit[],
+): void {
   const { what, seen, visit } = event;
   const last = stretches.at(-1);
   // Whoever has lost sight of him says nothing of what began since.
-  if (!last || (what === 'lost' && (isStillSeen(event, last) || !last.visits.includes(visit)))) return;
+  if (!last || (what === 'lost' && (isStillSeen(event, last.visits) || !last.visits.includes(visit)))) return;
   if (last.end && isAnswered(seen, last.end.at)) return;
   // Nothing proves it, and he has come to another day's work since.
   const awaySince = Math.max(visit.came.at, stretches.at(-2)?.end?.at ?? 0);
   if (seen.isUnproven && last.from - awaySince >= NIGHT_MS) return;
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
-  else if (isOfOneDay(last.end, seen) && !isStillSeen(event, last)) {
+  else if (isOfOneDay(last.end, seen) && !isStillSeen(event, visits)) {
     stretches.push({ from: last.end.at, end: seen, visits: [], openedBy: visit, isDisputed: true });
   }
 }
@@ -163,11 +178,11 @@ function depart<Visit extends ToldVisit>(stretches: Stretch<Visit>[], event: Eve
  * By another witness, who may have yet to tell when he left. The office sees nobody, and nor does the phone whose visit
  * another one of his has taken over.
  */
-const isStillSeen = ({ seen, visit }: Event<ToldVisit>, { visits }: Stretch) =>
+const isStillSeen = ({ seen, visit }: Event<ToldVisit>, visits: readonly ToldVisit[]) =>
   visits.some(({ witness, came, left, lost }) => {
     const isTakenOver = witness === visit.witness && came.operationId === visit.came.operationId;
     const goneBy = (left ?? lost)?.at ?? (isTakenOver ? 0 : came.at + LONGEST_DAY_MS);
-    return witness !== 'office' && goneBy > seen.at;
+    return witness !== 'office' && came.at <= seen.at && goneBy > seen.at;
   });
 
 /** Nothing proves the departure, and somebody else has told that he left since he was last seen. */
