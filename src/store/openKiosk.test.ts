@@ -53,6 +53,12 @@ test.each([
   useAuthStore.setState({ isLoading: false });
 });
 
+test('it stays a kiosk where its note lies sealed and nobody can ever open it again', async () => {
+  await storeCredentials({ auth_user: JSON.stringify(elena), worker_id: 'elena' });
+  await keyValue.setItem(NOTE, `sealed: ${'0'.repeat(80)}`);
+  expect(await restarted().isKioskOpen()).toBe(true);
+});
+
 test('a phone on which a colleague has signed in since is his, as it was in earlier versions', async () => {
   await keyValue.setItem(NOTE, 'elena');
   const store = (user: AuthUser) => storeCredentials({ auth_user: JSON.stringify(user), worker_id: user.workerId });

@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import { isSealed } from '@/platform/seal';
 import { singleFlight } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { timers } from '@/utils/time';
@@ -26,6 +27,8 @@ function know(managerId: string | null): void {
 
 /** In earlier versions a colleague could sign in on a kiosk whose manager's session had ended: the phone is his now. */
 async function isOfEarlierManager(noted: string): Promise<boolean> {
+  // The phone has lost the key to the note: it names nobody any more.
+  if (isSealed(noted)) return false;
   const stored = await readStoredOwner();
   return stored !== null && stored.owner.workerId !== noted;
 }

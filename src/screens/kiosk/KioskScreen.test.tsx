@@ -1,12 +1,13 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { phoneSettings } from '#platform/phoneSettings';
 import { convex } from '@/services/foundation/convex';
 import { backendIsSilent } from '@/services/foundation/silence';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskSession } from '@/services/kiosk/types';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
-import { noteKioskOpened } from '@/store/openKiosk';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { InformationPanel } from './InformationPanel';
@@ -58,6 +59,25 @@ test.each([
     await waitFor(async () => expect(await pressBack()).toBe(false));
   },
 );
+
+test('Back asks nothing while the kiosk still reads its PINs: whoever stands there would sign its manager out', async () => {
+  const manager = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'admin' } as AuthUser;
+  useAuthStore.setState({ isAuthenticated: true, user: manager, workerId: 'elena' });
+  let answer = (_isRead: boolean) => {};
+  const reading = new Promise<boolean>((resolve) => {
+    answer = resolve;
+  });
+  jest.spyOn(kioskService, 'initialize').mockReturnValue(reading);
+  const askForLock = jest.spyOn(phoneSettings, 'askForLock');
+  await noteKioskOpened();
+  await open('Se inițializează kiosk-ul...');
+  expect(await pressBack()).toBe(true);
+  expect(askForLock).not.toHaveBeenCalled();
+  await act(async () => answer(false));
+  expect(await pressBack()).toBe(true);
+  expect(askForLock).toHaveBeenCalledTimes(1);
+  await noteKioskLeft();
+});
 
 test('who made the phone a kiosk and is no manager any more still gets out of it', async () => {
   const elena = { id: 'elena', workerId: 'elena', companyId: 'firma', role: 'muncitor' } as AuthUser;

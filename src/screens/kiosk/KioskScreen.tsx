@@ -56,7 +56,10 @@ function NotReady({ phase, onChoose, onTryAgain }: NotReadyProps) {
   const { copy } = useMobileCopy();
   const wasOpened = useIsKioskOpen() !== false;
   const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
-  const onBack = () => void exit();
+  // Its PINs are there in a moment, and hers leads out.
+  const onBack = () => {
+    if (phase !== 'loading') void exit();
+  };
   useBackKeyWhile(wasOpened, onBack);
   return (
     <>
