@@ -376,6 +376,14 @@ test('the next worker sees neither the list nor the review queue, not for a mome
   await sees('Nimic de verificat acum.');
 });
 
+test('whose session is over does not see the list either, though the phone still has his token', async () => {
+  await showSignedIn(<TerenScreen />);
+  await sees('Zid');
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  screen.getAllByText('Sesiunea nu este disponibilă');
+  expect(screen.queryByText('Zid')).toBeNull();
+});
+
 test('what has to be done again is there when the review is opened again, until he gives it up', async () => {
   const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
   jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { useLatest } from '@/hooks/useLatest';
 import { useTimeTracking } from '@/hooks/useTimeTracking';
 import { useMobileCopy } from '@/i18n';
 import { readSignedInWorker } from '@/store/signedIn';
@@ -22,27 +23,25 @@ export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
   const waiting = useWaitingAttendance(worker);
   const { checkOut } = useTimeTracking();
   const [step, setStep] = useState<'asked' | 'ending' | 'ended'>('asked');
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
-
-  const sendAndLeave = async () => {
-    if (!(await waiting.send()) || !isOpen.current) return;
+  const signOut = useLatest(() => {
     onClose();
     onConfirm();
-  };
+  });
+  // A departure may need several passes until it has arrived.
+  const hasArrived = step === 'ended' && waiting.isUnsent === false;
+  useEffect(() => {
+    if (hasArrived) signOut.current();
+  }, [hasArrived, signOut]);
+
   const finish = async () => {
     setStep('ending');
     const result = await checkOut();
     const isKnown = !explainPendingManualResult(result);
     if (isKnown && !result.success) tellFailure('Eroare', explainRefusal(result, 'Nu s-a putut înregistra ieșirea'));
-    const hasEnded = isKnown && result.success;
-    setStep(hasEnded ? 'ended' : 'asked');
-    if (hasEnded) await sendAndLeave();
+    if (!isKnown || !result.success) return setStep('asked');
+    await waiting.read();
+    setStep('ended');
+    await waiting.send();
   };
 
   const { visit } = waiting;
@@ -55,7 +54,6 @@ export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
     );
   const unsent =
     step === 'ended' &&
-    waiting.isUnsent !== false &&
     copy(
       'Plecarea e salvată pe telefon, dar nu a ajuns încă la birou. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.',
     );
@@ -73,7 +71,7 @@ export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
       {step === 'ending' || running ? (
         <Button isDisabled={step === 'ending'} label={copy('Am terminat')} onPress={finish} />
       ) : (
-        <SendWaitingButton {...waiting} send={step === 'ended' ? sendAndLeave : waiting.send} />
+        <SendWaitingButton {...waiting} />
       )}
     </ConfirmDialog>
   );

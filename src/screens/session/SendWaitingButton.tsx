@@ -2,12 +2,8 @@ import { Button } from '@/components/Button';
 import { useMobileCopy } from '@/i18n';
 import type { useWaitingAttendance } from './useWaitingAttendance';
 
-interface SendWaitingButtonProps extends Pick<ReturnType<typeof useWaitingAttendance>, 'canSend' | 'sending'> {
-  send(): unknown;
-}
-
 /** Offered as long as something waits that can be sent. */
-export function SendWaitingButton({ canSend, sending, send }: SendWaitingButtonProps) {
+export function SendWaitingButton({ canSend, sending, send }: ReturnType<typeof useWaitingAttendance>) {
   const { copy } = useMobileCopy();
   if (!canSend) return null;
   const label =

@@ -16,18 +16,16 @@ export function useWaitingAttendance(owner: CompleteSessionOwner | null, known =
   /** Answers whether all of it has left the phone. */
   const read = useCallback(async () => {
     const found = owner && (await readWaitingAttendance(owner).catch(() => null));
-    if (found) setWaiting(found);
+    // What cannot be read now may have come since.
+    setWaiting((last) => found ?? { ...last, isUnsent: last.isUnsent || null });
     return found?.isUnsent === false;
   }, [owner]);
   useEffect(() => offlineSyncService.subscribe(() => void read()), [read]);
 
-  /** Answers the same. */
   const send = async () => {
     setSending('running');
     await offlineSyncService.forceSync();
-    const hasGone = await read();
-    setSending(hasGone ? null : 'failed');
-    return hasGone;
+    setSending((await read()) ? null : 'failed');
   };
-  return { ...waiting, canSend: waiting.isUnsent === true && isOnline && isSignedIn(owner), sending, send };
+  return { ...waiting, read, canSend: waiting.isUnsent === true && isOnline && isSignedIn(owner), sending, send };
 }

@@ -88,3 +88,11 @@ test('a visit that began before the clock was set right is no forgotten one, and
   expect((now - visit!.since) / HOUR).toBeCloseTo(7, 2);
   serverTimeOffsetService.reset();
 });
+
+test('a departure that the core hands over to the ledger just then has not reached the office', async () => {
+  core.mockImplementation(async () => {
+    await arriveAndLeave('ion', 2);
+    return [];
+  });
+  expect(await waitingFor('ion')).toEqual([null, true]);
+});

@@ -12,6 +12,10 @@ const KIOSK_REASONS: unknown[] = [KIOSK_MARKS.checkIn, KIOSK_MARKS.checkOut];
 
 /** What of a worker's attendance waits on this phone for him, signed in or not. */
 export async function readWaitingAttendance(owner: CompleteSessionOwner): Promise<WaitingAttendance> {
+  // Before the ledger: a row on its way from one to the other is in neither otherwise.
+  const rows = await attendanceCoreModule
+    .listUnresolvedAttendanceOutbox(MAX_NATIVE_ROWS, owner.workerId)
+    .catch(() => null);
   const database = await openOfflineV2Database();
   const ledger = database && (await readLedger(database, owner));
   let visit: WaitingAttendance['visit'] = null;
@@ -21,9 +25,6 @@ export async function readWaitingAttendance(owner: CompleteSessionOwner): Promis
     if (!(await isForgotten(arrival))) visit = { projectName, since: cameAtOf(arrival) };
   }
 
-  const rows = await attendanceCoreModule
-    .listUnresolvedAttendanceOutbox(MAX_NATIVE_ROWS, owner.workerId)
-    .catch(() => null);
   const told = (rows ?? [])
     .map(({ payload }) => normalizeNativeAttendancePayload(payload))
     .filter(({ companyId, reasonCode }) => companyId === owner.companyId && !KIOSK_REASONS.includes(reasonCode));
