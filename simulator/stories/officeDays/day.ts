@@ -19,6 +19,8 @@ const FIRST_DAY_OF_WRONG_CLOCKS = 4001;
 const FIRST_DAY_OF_PASSING_BY = 9001;
 /** From this one on nobody opens the application before he has to: what the office changes, the phone learns by itself. */
 const FIRST_DAY_IN_POCKET = 10_001;
+/** From this one on the firm grants a lunch break, and whoever is still needed after his hours stays on. */
+const FIRST_DAY_WITH_LUNCH = 20_001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -34,7 +36,14 @@ export const WORKERS = {
   { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
 >;
 
-type WorkersAct = { do: 'come'; to: Site; passesKiosk?: true } | { do: 'go'; passesKiosk?: true } | { do: 'look' };
+type WorkersAct =
+  | { do: 'come'; to: Site; passesKiosk?: true }
+  | { do: 'go'; passesKiosk?: true; isNear?: true }
+  | { do: 'look' }
+  /** After his hours he says that he works on. */
+  | { do: 'stayOn' }
+  /** On his way home he says that he has finished. */
+  | { do: 'finish' };
 
 /**
  * Android may end the application while it is in the background, or the worker does. It may also die while it writes: at
@@ -74,6 +83,8 @@ export interface Day {
   kind: Kind;
   happenings: Happening[];
   decision: 'adopt_phone' | 'keep_official';
+  /** So many minutes after he has left for lunch his phone still awaits him. */
+  lunchBreak?: number;
 }
 
 const LUNCH = 12 * 60;
@@ -93,6 +104,7 @@ function kindOf(number: number): Kind {
 
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
+  if (number >= FIRST_DAY_WITH_LUNCH) return tellWithLunch(number);
   const { below, oneIn, anyOf } = createDice(number);
   const isFull = number >= FIRST_FULL_DAY;
   const kind = kindOf(number);
@@ -153,6 +165,60 @@ export function tell(number: number): Day {
   if (number >= FIRST_DAY_OF_PASSING_BY) return { kind, happenings: passingBy(livedThrough, number), decision };
   const areClocksWrong = number >= FIRST_DAY_OF_WRONG_CLOCKS;
   return { kind, happenings: areClocksWrong ? withWrongClock(livedThrough, kind, number) : livedThrough, decision };
+}
+
+function tellWithLunch(number: number): Day {
+  const { below, oneIn, anyOf } = createDice(number);
+  const kind = KINDS[number % KINDS.length]!;
+  const { site, from, until } = WORKERS[kind];
+  const lunchBreak = anyOf([0, 30, 45]);
+  const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
+  const happenings: Happening[] = [];
+  const note = (minute: number, act: WorkersAct | PhonesAct | OfficesAct) =>
+    happenings.push({ at: clockTime(minute), ...act });
+  const leaveFor = (minute: number, minutes: number, away: { isNear?: true; passesKiosk?: true }) => {
+    note(minute, { do: 'go', ...away });
+    note(minute + minutes, { do: 'come', to: site, ...(away.passesKiosk && { passesKiosk: true }) });
+  };
+  const passesKiosk = kind === 'noticedAtKiosk' ? { passesKiosk: true as const } : {};
+
+  note(between(from - 5, from + 20), { do: 'come', to: site });
+  const lunch = anyOf(['at the site', 'away', 'at home'] as const);
+  const wished = lunch === 'away' ? between(10, 35) : between(30, 75);
+  // Whoever comes back just as his break is over may have come in time or not.
+  const minutes = Math.abs(wished - lunchBreak) < 8 ? lunchBreak + 12 : wished;
+  const saysNothing = oneIn(2) ? passesKiosk : {};
+  if (lunch !== 'at the site') {
+    leaveFor(between(LUNCH - 15, LUNCH + 30), minutes, { ...saysNothing, ...(lunch === 'away' && { isNear: true }) });
+  }
+
+  const isNeeded = oneIn(2);
+  const end = isNeeded ? until + between(70, 200) : between(until - 60, until + 15);
+  if (isNeeded && kind !== 'atKiosk') note(between(until + 2, until + 30), { do: 'stayOn' });
+  const isSeen = kind !== 'byHand' && kind !== 'atKiosk';
+  if (isNeeded && isSeen && oneIn(2)) {
+    leaveFor(between(until + 35, end - 25), between(8, 16), { ...passesKiosk, isNear: true });
+  }
+  note(end, { do: 'go' });
+  if (!isNeeded && isSeen && oneIn(2)) note(end + between(5, 30), { do: 'finish' });
+
+  for (let looks = 1 + below(2); looks > 0; looks -= 1) note(between(from, EVENING), { do: 'look' });
+  for (let ends = below(3); ends > 0; ends -= 1) note(between(from, EVENING), { do: 'endApplication' });
+  if (oneIn(3)) {
+    const lost = between(from - 30, until);
+    note(lost, { do: 'loseSignal' });
+    note(lost + between(20, 200), { do: 'findSignal' });
+  }
+  if (oneIn(3)) {
+    const acts: OfficesAct[] = [
+      { do: 'correctArrival', byMinutes: anyOf([-30, -15, 15, 30]) },
+      { do: 'judge', verdict: anyOf(['approved', 'rejected', 'blocked_review'] as const) },
+      { do: 'deductBreak', minutes: 30 },
+    ];
+    note(between(from, EVENING), anyOf(acts));
+  }
+  const decision = anyOf(['adopt_phone', 'keep_official'] as const);
+  return { kind, happenings: inOrder(happenings), decision, lunchBreak };
 }
 
 function inPocket(happenings: Happening[], kind: Kind, number: number): Happening[] {

@@ -7,8 +7,8 @@ import { type Day, type OfficesAct, WORKERS } from './day';
 import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
-/** A hundred metres: whoever stood in the middle is still on the site. */
-const AREA_MOVES_BY = 0.0009;
+/** Some fifty metres: whoever stood in the middle is still on the site. */
+const AREA_MOVES_BY = 0.0005;
 
 export type Entry = ReturnType<Backend['controls']['listEntries']>[number];
 
@@ -89,8 +89,9 @@ export class Office {
     return isDone;
   }
 
-  /** By a schedule a visit ends with the published hours, whoever stays on. */
+  /** By a schedule a visit ends with the published hours, unless the worker says that he stays on. */
   hasScheduleEnded(by = this.now()): boolean {
+    if (by >= (this.truth.staysOnSince ?? Number.POSITIVE_INFINITY)) return false;
     const shifts = this.backend.controls.listShifts({ workerId: this.workerId });
     return this.kind === 'scheduled' && shifts.every(({ endTime }) => formatWorkerTime(by) >= endTime);
   }
@@ -313,8 +314,10 @@ export class Office {
       }
       case 'moveArea':
         this.backend.change((db) => {
+          const moved = <Spot extends { lat: number }>(spot: Spot) => ({ ...spot, lat: spot.lat + AREA_MOVES_BY });
           const { location } = db.get('projects', sites[site])!;
-          db.patch('projects', sites[site], { location: { ...location, lat: location.lat + AREA_MOVES_BY } });
+          const polygon = location.polygon?.map(moved);
+          db.patch('projects', sites[site], { location: { ...moved(location), polygon } });
         });
         return true;
       case 'publishHours': {

@@ -14,6 +14,8 @@ export interface Stay {
   /** His phone no longer looked where he is: it had told him to end it himself, or the kiosk alone recorded him. */
   leftUnwatched?: boolean;
   isLeftByKiosk?: boolean;
+  /** Until then his phone takes him to be at lunch: he may be shown at work. */
+  awaitedUntil?: number;
 }
 
 /** The office's own word on a stretch of time. The later one counts. */
@@ -37,6 +39,8 @@ export interface Truth {
   orders: Order[];
   /** When the office has ended or withdrawn a visit that was running. */
   endings: number[];
+  /** When he has said that he works on after his hours. */
+  staysOnSince?: number;
 }
 
 /** The core looks once a minute, and is sure after a few looks. */
@@ -44,11 +48,11 @@ const EDGE_MS = 6 * MINUTE;
 
 const isWithin = (moment: number, { from, until }: { from: number; until: number }) => moment >= from && moment < until;
 
+const lastEndOf = ({ left, awaitedUntil = 0 }: Stay) => Math.max(left?.[1] ?? Number.POSITIVE_INFINITY, awaitedUntil);
+
 /** Null where the phone may see it either way. */
 function wasAtWork({ stays }: Truth, moment: number): boolean | null {
-  const near = stays.find(
-    ({ came, left }) => moment >= came[0] - EDGE_MS && moment < (left?.[1] ?? Number.POSITIVE_INFINITY) + EDGE_MS,
-  );
+  const near = stays.find((stay) => moment >= stay.came[0] - EDGE_MS && moment < lastEndOf(stay) + EDGE_MS);
   if (!near) return false;
   const isInside = moment >= near.came[1] + EDGE_MS && moment < (near.left?.[0] ?? Number.POSITIVE_INFINITY) - EDGE_MS;
   return isInside || null;
@@ -77,7 +81,7 @@ export function workedBy({ stays }: Truth, now: number): { least: number; most: 
   const sumOf = (lengthOf: (stay: Stay) => number) => stays.reduce((sum, stay) => sum + Math.max(0, lengthOf(stay)), 0);
   return {
     least: sumOf(({ came, left }) => (left?.[0] ?? now) - came[1] - 2 * EDGE_MS),
-    most: sumOf(({ came, left }) => (left?.[1] ?? now) - came[0] + 2 * EDGE_MS),
+    most: sumOf((stay) => Math.min(now, lastEndOf(stay)) - stay.came[0] + 2 * EDGE_MS),
   };
 }
 

@@ -27,6 +27,10 @@ import { DAY_BEGAN, DAY_KEY, MINUTE, type Stay, type Truth } from './truth';
 import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
+/** Half a kilometre, in degrees. */
+const NEARBY = 0.0045;
+/** The core is sure of it only after a few looks. */
+const LEAVING_TAKES_MS = 6 * MINUTE;
 const MOST_TRIES = 4;
 const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite', 'endSession']);
 const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '1234' };
@@ -62,6 +66,7 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
     allowEverything(phone, backend);
     phone.position.place(FAR_AWAY);
     backend.change((db) => {
+      db.patch('companies', DEMONSTRATION.company, { lunchReturnGraceMinutes: day.lunchBreak });
       for (const { _id } of db.all('timeEntries')) db.remove('timeEntries', _id);
     });
   }
@@ -131,7 +136,11 @@ class Workday {
       case 'come':
         return this.come(happening.to, happening.passesKiosk);
       case 'go':
-        return this.go(happening.passesKiosk);
+        return this.go(happening);
+      case 'stayOn':
+        return this.stayOn();
+      case 'finish':
+        return this.finish();
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
@@ -162,6 +171,7 @@ class Workday {
   /** In the evening, back in the net, everything has to be told and settled. */
   async end(): Promise<void> {
     const { day, office, progress } = this;
+    await this.waitUntilGivenUp();
     for (const { storage } of this.phones()) storage.setFaults([]);
     for (const { network } of this.phones()) network.connect();
     await this.settle();
@@ -175,6 +185,14 @@ class Workday {
     await this.settle();
     progress.differences.push(...findDifferences(progress.truth, office, 'after the office has decided'));
     await this.look('at night', true);
+  }
+
+  /** Whoever left early is awaited back from lunch for a while. */
+  private async waitUntilGivenUp(): Promise<void> {
+    const last = this.progress.truth.stays.at(-1);
+    if (!last?.awaitedUntil) return;
+    await this.time.pass(Math.max(0, last.awaitedUntil + LEAVING_TAKES_MS - this.time.now()));
+    delete last.awaitedUntil;
   }
 
   /** His phone could hear from the kiosk of each of his hours before it told of them, and the office has said nothing. */
@@ -264,7 +282,14 @@ class Workday {
     const { progress, time } = this;
     if (progress.hasToStayAway) return console.log('He stays at home');
     const began = progress.began!;
+    const last = progress.truth.stays.at(-1);
+    const isBackInTime = time.now() < (last?.awaitedUntil ?? 0);
+    delete last?.awaitedUntil;
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
+    if (last && isBackInTime) {
+      last.left = null;
+      return;
+    }
     const by = await this.letHimselfBeRecorded(passesKiosk);
     progress.truth.stays.push({ site, came: [began, time.now()], left: null, by });
   }
@@ -283,8 +308,8 @@ class Workday {
     return 'office';
   }
 
-  private async go(passesKiosk = false): Promise<void> {
-    const { progress, time } = this;
+  private async go({ passesKiosk, isNear }: Extract<Happening, { do: 'go' }>): Promise<void> {
+    const { day, progress, time } = this;
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
     const isByKiosk = this.kiosk !== null && (stay.by === 'kiosk' || stay.by === 'core');
@@ -292,8 +317,31 @@ class Workday {
     if (isByKiosk && !(passesKiosk && !progress.isLeftToHimself)) stay.isLeftByKiosk = await this.typePin(false);
     else if (!isByKiosk && (stay.by !== 'core' || stay.leftUnwatched)) await this.tap(false);
     else if (this.isToldToEndIt('too early')) await this.tapOnce();
-    phone.position.place(FAR_AWAY);
+    const { place } = phone.position.state();
+    phone.position.place(isNear && place ? { ...place, latitude: place.latitude + NEARBY } : FAR_AWAY);
     stay.left = [progress.began!, time.now()];
+    const isAwaited = stay.by === 'core' && !stay.isLeftByKiosk && !stay.leftUnwatched;
+    if (isAwaited && day.lunchBreak)
+      stay.awaitedUntil = Math.min(time.now() + day.lunchBreak * MINUTE, this.shiftEnd());
+  }
+
+  private shiftEnd(): number {
+    return DAY_BEGAN + WORKERS[this.day.kind].until * MINUTE;
+  }
+
+  /** His schedule may have ended his visit. */
+  private async stayOn(): Promise<void> {
+    const { application, progress, time } = this;
+    if (!(await this.tap(true))) return;
+    application.open();
+    if (await time.until(application.stayOn())) progress.truth.staysOnSince = time.now();
+    application.leave();
+  }
+
+  /** He remembers on his way home. */
+  private async finish(): Promise<void> {
+    await this.tapOnce();
+    delete this.progress.truth.stays.at(-1)?.awaitedUntil;
   }
 
   /** He types it until the kiosk says what he wants to hear. */

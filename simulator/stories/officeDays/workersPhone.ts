@@ -1,3 +1,7 @@
+import {
+  confirmAttendanceContinuation,
+  getAttendanceContinuationState,
+} from '@/services/attendanceMode/attendanceContinuationService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { startApplication } from './application';
@@ -19,6 +23,12 @@ export async function startWorkersPhone(dayKey: string) {
       return error !== null;
     },
     checkIn: () => application.screens().attendance.actions.handleCheckIn(),
+    /** Answers whether he may: the core has to see him at work. */
+    async stayOn(): Promise<boolean> {
+      const { rule } = await getAttendanceContinuationState();
+      const answer = rule && (await confirmAttendanceContinuation(rule.ruleReceiptId, rule.dutyId));
+      return answer?.accepted === true;
+    },
     /** Held for long enough, the button asks nothing more. */
     checkOut: () => application.screens().attendance.actions.handleCheckOut({ skipConfirmation: true }),
   };
