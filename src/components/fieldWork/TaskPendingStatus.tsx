@@ -3,6 +3,7 @@ import type { PendingTaskTransition } from '@/database/mobileAgentV1';
 import { isRefusedReport } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
 import { taskPendingHint, taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
+import { isRead, type ReadState } from '@/services/foundation/readState';
 import { GN_ACCENTS, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
@@ -12,16 +13,17 @@ import { FontScaleText } from '../text';
 
 interface TaskPendingStatusProps {
   row?: PendingTaskTransition | null;
-  loaded: boolean;
-  error: boolean;
+  /** Of the reading that the row would be in. */
+  state: ReadState;
   onCheck?(): void;
   /** For a card in a list: no hint and no button. */
   compact?: boolean;
 }
 
-export function TaskPendingStatus({ row, loaded, error, onCheck, compact = false }: TaskPendingStatusProps) {
+export function TaskPendingStatus({ row, state, onCheck, compact = false }: TaskPendingStatusProps) {
   const { copy } = useMobileCopy();
-  if (loaded && !row) return null;
+  if (isRead(state) && !row) return null;
+  const error = state === 'error';
 
   const isWarning = error || row?.state === 'dead_letter';
   const color = isWarning ? TONES.amber.base : GN_ACCENTS.steel;

@@ -6,6 +6,8 @@ import { showSignedIn } from '../testing';
 import { MaterialCatalogPicker } from './MaterialCatalogPicker';
 import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
 
+jest.mock('expo-router', () => ({ router: {} }));
+
 const CEMENT = { materialId: 'm1', name: 'Ciment', unit: 'sac' };
 
 const answers = new Map<string, (result: CatalogSearchResult) => void>();

@@ -22,7 +22,7 @@ export function usePendingTaskTransitions(taskIds: readonly string[] = [], enabl
   const { session } = useWorkerSession();
   const asked = [...new Set(taskIds)].sort();
   const key = enabled ? JSON.stringify([session, asked]) : null;
-  const { answer, error, refresh } = useFieldStoreRead(key, async () => {
+  const { answer, error, state, refresh } = useFieldStoreRead(key, async () => {
     if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
     const list = await listMobileAgentPendingTaskTransitions({ ...session, taskIds: asked });
     if (!list.complete) throw new Error('task_pending_incomplete');
@@ -49,8 +49,7 @@ export function usePendingTaskTransitions(taskIds: readonly string[] = [], enabl
   }, [value, refresh]);
 
   return {
-    loaded: value !== undefined,
-    error: error !== undefined,
+    state: error === undefined ? state : 'error',
     rows,
     progress: value?.progress,
     refresh,

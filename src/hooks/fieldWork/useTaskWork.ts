@@ -79,14 +79,14 @@ export function useTaskWork(taskId: string | null) {
   }
   const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null));
   const photos = useLucrarePhotos(taskId);
-  const { loaded, error, check: onCheck } = transitions;
+  const { state, check: onCheck } = transitions;
   return {
     transitions,
     blocked,
     note,
     setNote,
     /** Saved steps are told of beside the steps. */
-    pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, loaded, error, onCheck },
+    pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, state, onCheck },
     beforeWork: {
       context: steps.context,
       stepsState: steps.view,

@@ -284,7 +284,7 @@ function useSiteRecords(siteId: string | null) {
   useEffect(() => {
     let isOver = false;
     const stop = network.subscribe(async (state) => {
-      if (!state.isConnected || saysOffline(state) || !present.current.isFocused) return;
+      if (saysOffline(state) || !present.current.isFocused) return;
       await latest.current.drain(true);
       if (!isOver) await latest.current.readLines();
     });

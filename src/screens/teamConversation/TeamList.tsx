@@ -8,6 +8,7 @@ import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useMobileCopy } from '@/i18n';
+import { isRead } from '@/services/foundation/readState';
 import { GN_ACCENTS } from '@/theme/ink';
 import { type ShownTeamMessage, statusCaption, type TeamChannel } from './teamMessages';
 import type { TeamChatState } from './useTeamChat';
@@ -16,14 +17,14 @@ import type { TeamChatState } from './useTeamChat';
 export function TeamList(chat: TeamChatState) {
   const { copy } = useMobileCopy();
   const end = useFollowedEnd();
-  const { team, channels, messages, isLoading, error, nextCursor, showPage } = chat;
-  const isEmpty = (team ? messages : channels).length === 0 && !isLoading && !error;
+  const { team, channels, messages, state, error, nextCursor, showPage } = chat;
+  const isEmpty = !(team ? messages : channels)?.length && isRead(state) && !error;
   return (
     <ScrollView ref={end.ref} {...(team && end.listProps)} contentContainerStyle={chatLayout.messages}>
-      {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
+      {state === 'loading' && <ActivityIndicator color={GN_ACCENTS.steel} />}
       {team
         ? messages.map((message) => <TeamBubble key={message.id} message={message} onRetry={chat.retry} />)
-        : channels.map((channel) => (
+        : channels?.map((channel) => (
             <ChannelRow key={channel.id} {...channel} onPress={() => chat.openTeam(channel)} />
           ))}
       {isEmpty && (

@@ -3,7 +3,6 @@ import { appState } from '#platform/appState';
 import type { WorkerReply } from '@/database/mobileAgentV1';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { callNow } from '@/services/foundation/callNow';
 import {
@@ -22,19 +21,16 @@ export type TeamChatState = ReturnType<typeof useTeamChat>;
 
 /** One page of the worker's teams, or of the open team's messages, followed live. */
 function useServerPage(teamId: string | null, cursor: string | null, reloads: number) {
-  const { answer, error } = useWorkerQuery<ChannelPage | TeamMessagesPage>(
+  const { answer, state } = useWorkerQuery<ChannelPage | TeamMessagesPage>(
     teamId ? 'teamConversations:listMessagesForSession' : 'teamConversations:listChannelsForSession',
     { ...(teamId && { teamId }), paginationOpts: { cursor, numItems: PAGE_SIZE } },
     reloads,
   );
-  const isOnline = usePhoneIsOnline();
-  const hasFailed = error !== undefined || (!answer && !isOnline);
   return {
     teamPage: teamId ? (answer as TeamMessagesPage | undefined) : undefined,
-    channels: (!teamId && (answer as ChannelPage | undefined)?.page) || [],
+    channels: teamId ? undefined : (answer as ChannelPage | undefined)?.page,
     nextCursor: answer && !answer.isDone ? answer.continueCursor : null,
-    isLoading: !answer && !hasFailed,
-    hasFailed,
+    state,
   };
 }
 
@@ -74,8 +70,8 @@ export function useTeamChat(initialTeamId: string | undefined) {
   const pendingSend = useRef<Parameters<typeof recordMobileAgentRelease1TeamReply>[0] | null>(null);
 
   const teamId = team?.id ?? null;
-  const { hasFailed, ...server } = useServerPage(teamId, cursor, reloads);
-  const { teamPage } = server;
+  const server = useServerPage(teamId, cursor, reloads);
+  const { teamPage, state } = server;
   const { replies, readReplies } = useLocalReplies(teamId, reloads, setError);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page, or news of this one, ends a complaint
   useEffect(() => setError(null), [teamId, cursor, reloads, teamPage]);
@@ -120,7 +116,11 @@ export function useTeamChat(initialTeamId: string | undefined) {
     messages: mergeTeamMessages(teamPage, replies, cursor === null),
     isConnected: useBackendConnected(),
     isFirstPage: cursor === null,
-    error: error ?? (hasFailed ? 'Conversația nu poate fi citită acum. Verifică accesul și conexiunea.' : null),
+    error:
+      error ??
+      (state === 'offline' || state === 'error'
+        ? 'Conversația nu poate fi citită acum. Verifică accesul și conexiunea.'
+        : null),
     draft,
     setDraft,
     canType,

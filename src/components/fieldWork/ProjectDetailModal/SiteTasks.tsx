@@ -98,7 +98,7 @@ function TaskRow({ task, pending, onOpen }: { task: WorkerTaskRow; pending: Pend
       <View style={layout.grow}>
         <FontScaleText style={type.body}>{task.title}</FontScaleText>
         <FontScaleText style={[type.small, { color }]}>{copy(label)}</FontScaleText>
-        <TaskPendingStatus compact error={pending.error} loaded={pending.loaded} row={row} />
+        <TaskPendingStatus compact state={pending.state} row={row} />
       </View>
       <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
     </Pressable>

@@ -18,9 +18,9 @@ interface PendingSectionProps {
 
 export function PendingSection({ documents, signing, onShowSigned }: PendingSectionProps) {
   const { copy } = useMobileCopy();
-  const { isLoading, selected, confirmed, loadError, hasTarget, load } = documents;
+  const { state, selected, confirmed, loadError, hasTarget, load } = documents;
 
-  if (isLoading) {
+  if (state === 'loading') {
     return (
       <Column>
         <Progress />

@@ -4,6 +4,7 @@ import { useLatest } from '@/hooks/useLatest';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { readStateOf } from '@/services/foundation/readState';
 import {
   getMobileAgentRelease1VerifiedEvidence,
   getOfflineWorkerDocumentSignIntent,
@@ -85,9 +86,11 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
   // A notice may name another document while a signature is on its way.
   const latestLoad = useLatest(loadTarget);
 
-  const { lastConfirmed, selectedId, ...shown } = state;
+  const { lastConfirmed, selectedId, isLoading, ...shown } = state;
+  const { intents, loadError } = shown;
   return {
     ...shown,
+    state: readStateOf({ answer: isLoading || loadError ? undefined : intents, error: loadError }),
     selected: state.intents.find((intent) => intent.signIntentId === selectedId),
     confirmed: lastConfirmed && fitsTarget(lastConfirmed, { signIntentId, submissionId }) ? lastConfirmed : undefined,
     hasTarget: Boolean(signIntentId || submissionId),

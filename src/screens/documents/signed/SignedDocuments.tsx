@@ -28,7 +28,7 @@ export function SignedDocuments() {
 
 function SignedList({ signed }: { signed: SignedDocumentsState }) {
   const { copy, locale } = useMobileCopy();
-  const { items, isBusy, error, isListOffline, offlineTitle } = signed;
+  const { items, state, isBusy, isListOffline, offlineTitle } = signed;
   return (
     <FlatList
       contentContainerStyle={useColumnStyle()}
@@ -60,7 +60,7 @@ function SignedList({ signed }: { signed: SignedDocumentsState }) {
           <Icon name="chevron-forward" size={20} color={INK_SURFACES.textMuted} />
         </Pressable>
       )}
-      ListEmptyComponent={isBusy || error ? null : <NoneSigned isOffline={isListOffline} />}
+      ListEmptyComponent={state === 'empty' ? <NoneSigned isOffline={isListOffline} /> : null}
       ListFooterComponent={<ListEnd signed={signed} />}
       ListFooterComponentStyle={styles.end}
     />

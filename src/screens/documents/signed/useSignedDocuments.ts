@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { readStateOf } from '@/services/foundation/readState';
 import {
   getOfflineWorkerSignedDocument,
   getWorkerSignedDocument,
@@ -94,8 +95,10 @@ export function useSignedDocuments() {
 
   useEffect(() => void load(null), [load]);
 
+  const { isBusy, error, items } = state;
   return {
     ...state,
+    state: readStateOf({ answer: isBusy || error ? undefined : items, error }),
     load,
     open: (openId: string) => run({ openId, document: undefined }, (...found) => loadCopy(openId, ...found)),
     back() {

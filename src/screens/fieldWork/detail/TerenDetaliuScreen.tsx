@@ -53,7 +53,7 @@ function Subject(asked: AskedSubject) {
         {detail.state === 'loading' ? (
           <ActivityIndicator color={TONES.blue.base} size="large" />
         ) : (
-          <TaskPendingStatus error loaded={false} onCheck={detail.reloadSubject} />
+          <TaskPendingStatus state="error" onCheck={detail.reloadSubject} />
         )}
       </FieldPage>
     );

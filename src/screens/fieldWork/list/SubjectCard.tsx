@@ -60,7 +60,7 @@ export function SubjectCard({
           {summary}
         </FontScaleText>
         <FontScaleText style={[type.kicker, needsAction && styles.attention]}>{status}</FontScaleText>
-        {isTask && <TaskPendingStatus compact error={pending.error} loaded={pending.loaded} row={row} />}
+        {isTask && <TaskPendingStatus compact state={pending.state} row={row} />}
       </View>
       <Icon name="chevron-forward" size={18} color={INK_SURFACES.textFaint} />
     </Pressable>

@@ -10,6 +10,7 @@ import { useMobileCopy } from '@/i18n';
 import { fieldSubjectNeedsAction, fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { readLeftNotes } from '@/services/fieldWork/tasks/leftNotes';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
+import { saysOffline } from '@/services/foundation/phoneOnline';
 import {
   handleMobileAgentRelease1Wake,
   listMobileAgentRelease1FieldSubjects,
@@ -62,9 +63,7 @@ function beginVisit(show: (change: Partial<FieldListState>) => void) {
 
   void load(false);
   const stops = [
-    network.subscribe(
-      ({ isConnected, isInternetReachable }) => isConnected && isInternetReachable !== false && load(false),
-    ),
+    network.subscribe((state) => !saysOffline(state) && load(false)),
     // Or a card would lose its line "saved on the phone" and keep the status of before.
     onFieldStoreChange(() => readPhone().catch(() => undefined)),
   ];

@@ -81,7 +81,7 @@ export function HomeWorkRow({ item, state: { pending, open } }: { item: HomeWork
       {item.detail !== '' && <FontScaleText style={type.small}>{item.detail}</FontScaleText>}
       <FontScaleText style={[look.label, styles.action]}>{action}</FontScaleText>
       {item.taskId !== undefined && (
-        <TaskPendingStatus compact error={pending.error} loaded={pending.loaded} row={pending.forTask(item.taskId)} />
+        <TaskPendingStatus compact state={pending.state} row={pending.forTask(item.taskId)} />
       )}
     </Row>
   );
