@@ -1,11 +1,24 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { REPORT_EVENT, STEPS_EVENT } from '@/database/mobileAgentV1/states';
-import { reopenJournal, reopenMachine, reopenProblem } from '@/services/fieldWork/corrections';
+import { reopenMachine } from '@/services/fieldWork/corrections';
+import { type FieldIssueDraft, ISSUE_CATEGORIES, ISSUE_SEVERITIES } from '@/services/fieldWork/issues/draft';
+import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
 import { meantByRefused } from '@/services/fieldWork/meantByRefused';
 import type { LucrarePhoto } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { formatWorkHoursInput } from '@/services/fieldWork/tasks/workHours';
+import {
+  JOURNAL_WEATHER,
+  type JournalDraft,
+  journalDraftService,
+} from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { enterUnlessBegun } from '@/services/foundation/drafts/enteredDraft';
-import { materialRequestDraftService, URGENCIES } from '@/services/materials/drafts/requestDraft';
+import type { Meant } from '@/services/foundation/drafts/meant';
+import type { MaterialDraft } from '@/services/materials/drafts/draftService';
+import {
+  type MaterialRequestDraft,
+  materialRequestDraftService,
+  URGENCIES,
+} from '@/services/materials/drafts/requestDraft';
 import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import {
   type DisputeFields,
@@ -13,9 +26,10 @@ import {
   type HoursAndMinutes,
   NO_TIME,
 } from '@/services/submissions/disputeForm';
-import { leaveDraftService } from '@/services/submissions/leaveDraftService';
-import type { DisputeSubmission, LeaveRequestSubmission } from '@/services/submissions/types';
-import { finiteOrNull, type PlainRecord, textOrNull, toCount, toText, trimmedOrNull } from '@/utils/plainData';
+import { type LeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
+import type { DisputeSubmission, LeaveType } from '@/services/submissions/types';
+import type { CompleteSessionOwner } from '@/store/authStore';
+import { finiteOrNull, type PlainRecord, toCount, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
@@ -57,36 +71,31 @@ async function reopenReport({ companyId, workerId, subject: { subjectId }, paylo
   return `/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(subjectId)}`;
 }
 
-const reopenRequest: Kind['reopen'] = async (refused) => {
-  const { materialName = '', quantity = '', unit = 'buc', notes = '', urgency } = refused.payload;
-  await materialRequestDraftService.refill(refused, {
-    ...{ materialName: toText(materialName), quantity: toText(quantity), unit: toText(unit), notes: toText(notes) },
-    urgency: URGENCIES.find((one) => one === urgency) ?? 'normal',
-    meant: meantByRefused(refused),
-  });
-  return '/materiale?open=request';
-};
+/** Into a form that has a store of its own. */
+function into<Draft extends { meant?: Meant }>(
+  drafts: { refill(owner: CompleteSessionOwner, written: Partial<Draft>): Promise<void> },
+  form: string,
+  writtenOf: (payload: PlainRecord) => Partial<Draft>,
+): Kind['reopen'] {
+  return async (refused) => {
+    const { companyId, workerId, payload } = refused;
+    await drafts.refill({ companyId, workerId }, { ...writtenOf(payload), meant: meantByRefused(refused) });
+    return form;
+  };
+}
 
-const reopenUse: Kind['reopen'] = async (refused) => {
-  const { materialId, materialName = '', quantityMilli, unit = 'buc' } = refused.payload;
-  await materialUseDraftService.refill(refused, {
-    // The stock knows its material by the catalogue alone.
-    ...{ materialId: textOrNull(materialId), materialName: toText(materialName), unit: toText(unit) },
-    quantity: formatQuantityMilli(toCount(quantityMilli)),
-    meant: meantByRefused(refused),
-  });
-  return '/materiale?open=use';
-};
+/** Those that he left out are as in an empty form. */
+const texts = <Name extends string>(payload: PlainRecord, ...names: Name[]) =>
+  Object.fromEntries(
+    names.flatMap((name) => (payload[name] === undefined ? [] : [[name, toText(payload[name])]])),
+  ) as Partial<Record<Name, string>>;
 
-const reopenLeave: Kind['reopen'] = async (refused) => {
-  const { type, startDate, endDate, notes = '' } = refused.payload as unknown as LeaveRequestSubmission;
-  const [first, last] = [startDate, endDate].map((noon) => new Date(noon).toISOString().slice(0, 10));
-  const period = { startDate: first, endDate: last };
-  await leaveDraftService.refill(refused, {
-    ...{ type, ...period, notes, showNotes: notes !== '' },
-    meant: meantByRefused(refused),
-  });
-  return '/concedii';
+const dayOf = (noon: unknown) => new Date(noon as number).toISOString().slice(0, 10);
+
+/** Each way in has a draft of its own. */
+const problems = {
+  refill: (owner: CompleteSessionOwner, written: Partial<FieldIssueDraft>) =>
+    fieldIssueDraftService.refill({ ...owner, entryProjectId: null, entryCategory: 'other' }, written),
 };
 
 function clockFields(instant: number | undefined): HoursAndMinutes {
@@ -109,16 +118,50 @@ const reopenDispute: Kind['reopen'] = async ({ companyId, workerId, operationId:
 };
 
 const KINDS: Readonly<Record<string, Kind>> = {
-  issue_report: { name: 'Problemă', reopen: reopenProblem },
-  daily_log_create: { name: 'Înregistrare în jurnal', reopen: reopenJournal },
+  issue_report: {
+    name: 'Problemă',
+    reopen: into<FieldIssueDraft>(problems, '/teren-problema', (payload) => ({
+      ...texts(payload, 'title', 'description', 'location'),
+      category: ISSUE_CATEGORIES.find((category) => category === payload.category),
+      severity: ISSUE_SEVERITIES.find((severity) => severity === payload.severity),
+      blocksWork: payload.blocksWork === true,
+    })),
+  },
+  daily_log_create: {
+    name: 'Înregistrare în jurnal',
+    reopen: into<JournalDraft>(journalDraftService, '/(tabs)/daily-log?open=entry', (payload) => ({
+      ...texts(payload, 'temperature', 'notes', 'workDescription', 'issues'),
+      weather: JOURNAL_WEATHER.find((weather) => weather === payload.weather),
+    })),
+  },
+  material_request: {
+    name: 'Cerere de materiale',
+    reopen: into<MaterialRequestDraft>(materialRequestDraftService, '/materiale?open=request', (payload) => ({
+      // The catalogue may know the material no more.
+      ...texts(payload, 'materialName', 'quantity', 'unit', 'notes'),
+      urgency: URGENCIES.find((urgency) => urgency === payload.urgency),
+    })),
+  },
+  material_consumption: {
+    name: 'Am folosit material',
+    reopen: into<MaterialDraft>(materialUseDraftService, '/materiale?open=use', (payload) => ({
+      // The stock knows its material by the catalogue alone.
+      ...texts(payload, 'materialId', 'materialName', 'unit'),
+      quantity: formatQuantityMilli(toCount(payload.quantityMilli)),
+    })),
+  },
+  leave_request: {
+    name: 'Cerere de concediu',
+    reopen: into<LeaveDraft>(leaveDraftService, '/concedii', (payload) => ({
+      ...{ type: payload.type as LeaveType, startDate: dayOf(payload.startDate), endDate: dayOf(payload.endDate) },
+      ...{ ...texts(payload, 'notes'), showNotes: payload.notes !== undefined },
+    })),
+  },
+  dispute: { name: 'Contestație', reopen: reopenDispute },
   equipment_usage: { name: 'Ore la utilaj', reopen: reopenMachine('equipment_usage') },
   equipment_defect: { name: 'Defect la utilaj', reopen: reopenMachine('equipment_defect') },
   equipment_inspection: { name: 'Inspecție la utilaj', reopen: reopenMachine('equipment_inspection') },
   equipment_custody: { name: 'Predare de utilaj' },
-  material_request: { name: 'Cerere de materiale', reopen: reopenRequest },
-  material_consumption: { name: 'Am folosit material', reopen: reopenUse },
-  dispute: { name: 'Contestație', reopen: reopenDispute },
-  leave_request: { name: 'Cerere de concediu', reopen: reopenLeave },
   [REPORT_EVENT]: { name: 'Raport de lucrare', reopen: reopenReport },
   [STEPS_EVENT]: { name: 'Pași bifați' },
 };

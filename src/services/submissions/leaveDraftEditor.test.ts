@@ -58,7 +58,8 @@ test.each([
   await editor.retry();
   expect([state(), await keyValue.getItem(KEY)]).toEqual([{ value: null, status: 'error', error: 'read' }, text]);
   await editor.discard();
-  expect(state()).toEqual({ value: await leaveDraftService.load(ION), status: 'saved', error: null });
+  const { operationId: _id, ...empty } = await leaveDraftService.load(ION);
+  expect(state()).toMatchObject({ value: empty, status: 'saved', error: null });
 });
 
 test('what could not be written stays in the form, and is written at the next try', async () => {

@@ -1,6 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
+import { dropUndefined } from '@/utils/plainData';
 import { type Meant, meantWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
@@ -81,7 +82,9 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
 
     /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
     async refill(scope: Scope, written: Partial<Draft>): Promise<void> {
-      await change(scope, (stored) => (kind.hasContent?.(stored) ? stored : { ...kind.empty(scope), ...written }));
+      await change(scope, (stored) =>
+        kind.hasContent?.(stored) ? stored : { ...kind.empty(scope), ...dropUndefined(written) },
+      );
       refills.tell();
     },
     onRefill: refills.add,
