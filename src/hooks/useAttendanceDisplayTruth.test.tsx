@@ -97,7 +97,7 @@ test('hours that the server counted yesterday are not today’s', async () => {
 });
 
 test('the hours of a visit that only the office knows grow on the screen', async () => {
-  const visit = { _id: 'official', ...WORKER, date: '2026-06-15', checkIn: CAME, checkOut: null };
+  const visit = { _id: 'official', ...WORKER, projectId: SITE_A.id, date: '2026-06-15', checkIn: CAME, checkOut: null };
   answers['mobileSessionBootstrap:getMobileSessionBootstrapV2'] = {
     status: 'ok',
     generatedAt: CAME,

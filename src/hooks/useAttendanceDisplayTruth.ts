@@ -29,7 +29,7 @@ const NONE: never[] = [];
  */
 export function useAttendanceDisplayTruth(
   canonical: LocalAttendanceDisplaySnapshot | null,
-  { account, isRemembered }: OfficeAccountView,
+  { account }: OfficeAccountView,
   { enabled = true, ticks = true }: AttendanceDisplayOptions = {},
 ): AttendanceDisplayTruth {
   const { companyId, workerId } = useSessionOwner();
@@ -39,8 +39,7 @@ export function useAttendanceDisplayTruth(
   const today = useRomaniaToday();
   const served = account?.myTimeEntries ?? NONE;
   const entries = useMemo(() => {
-    if (!canonical) return null;
-    const { rows, latestEntry } = canonical;
+    const { rows, latestEntry } = canonical ?? { rows: NONE, latestEntry: null };
     const isListed = rows.some(({ localEntryId }) => localEntryId === latestEntry?.localEntryId);
     return mergeLocalEntries(withoutShadowed(served), isListed ? rows : [...rows, latestEntry]);
   }, [canonical, served]);
@@ -53,10 +52,7 @@ export function useAttendanceDisplayTruth(
     localActiveSession: session?.workerId === workerId ? session : null,
     nativeProjection: projection,
     nativeProjectionStale: isProjectionStale,
-    server: account && {
-      isCheckedIn: !isRemembered && account.myStats.isCheckedIn,
-      todayHours: todayOfDashboard(account, today).todayHours,
-    },
+    server: account && todayOfDashboard(account, today),
   });
   // Drawn again each second for as long as the hours grow.
   useTicking(enabled && ticks && truth.runningSince !== null, () => Math.floor(phoneTime.now() / 1000));

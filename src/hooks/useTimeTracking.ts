@@ -8,6 +8,7 @@ import type {
   AuthoritySnapshot,
   CheckInResult,
   CheckOutResult,
+  ServerOpenEntry,
 } from '@/services/timeTracking/timeTrackingService/types';
 import {
   type ManualCheckInOptions,
@@ -40,8 +41,14 @@ export interface TimeTracking
   forceReset(): Promise<void>;
 }
 
+interface TimeTrackingOptions {
+  visible?: boolean;
+  /** The visit that the office had open when it last answered: without a network its worker still ends it here. */
+  told?: ServerOpenEntry;
+}
+
 /** The worker's attendance by his own hand. Asks nothing, and follows nothing, while the screen is not in front. */
-export function useTimeTracking({ visible = true }: { visible?: boolean } = {}): TimeTracking {
+export function useTimeTracking({ visible = true, told }: TimeTrackingOptions = {}): TimeTracking {
   const [view] = useState(() => new TimeTrackingView());
   const state = useStore(view.store);
   const { companyId, workerId } = useSessionOwner();
@@ -50,7 +57,7 @@ export function useTimeTracking({ visible = true }: { visible?: boolean } = {}):
   // biome-ignore lint/correctness/useExhaustiveDependencies: a screen that comes to the front also wants the newest
   useEffect(() => view.setOwner({ companyId, workerId }), [view, companyId, workerId, visible]);
 
-  const { entries, openEntry, presence } = useServerAttendance(visible, workerId);
+  const { entries, openEntry = told, presence } = useServerAttendance(visible, workerId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: an entry that was held back is tried again with each answer
   useEffect(() => {
     if (visible && openEntry !== undefined) view.reconcileWithServer(openEntry);

@@ -63,7 +63,7 @@ function truth(input: AttendanceDisplayInput) {
 type Expected = Partial<ReturnType<typeof truth>>;
 const pendingCheckIn = { siteId: 'bloc' };
 const pendingCheckOut = { siteId: 'bloc' };
-const served = { isCheckedIn: true, todayHours: 7 };
+const served = { todayHours: 7 };
 
 test.each<[string, AttendanceDisplayInput, Expected]>([
   [
@@ -149,18 +149,12 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     { todayHours: 6, hoursCompleteness: 'partial', unknownDepartureToday: true },
   ],
   [
-    'the server says who is checked in only to a phone that knows nothing of him',
-    { canonical: ledger(), server: served },
-    { source: 'server', isCheckedIn: true, todayHours: 7 },
-  ],
-  [
-    'and since when, or he would read at work that he has not begun',
+    'who came by the kiosk is at work, whatever his phone knows of other days',
     {
-      canonical: ledger(),
+      canonical: ledger({ rows: [row('b', { checkIn: NOW - 30 * HOUR })] }),
       entries: [{ ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' }],
-      server: { isCheckedIn: true, todayHours: 0 },
     },
-    { source: 'server', isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR, hasEarlierVisits: false },
+    { isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR, hasEarlierVisits: false },
   ],
   [
     'all day long, as in every list',
@@ -168,30 +162,31 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       now: NOW + 8 * HOUR,
       canonical: ledger(),
       entries: [{ ...row('a'), checkIn: NOW - 9 * HOUR, checkOut: null, operationalState: 'active' }],
-      server: { isCheckedIn: true, todayHours: 0 },
     },
     { todayHours: 17, runningSince: NOW - 9 * HOUR },
   ],
   [
-    'one that he forgot to end there days ago adds no hours',
+    'one that he forgot to end there the day before adds no hours, and he can come to work on a new phone',
     {
       canonical: ledger(),
-      entries: [{ ...row('a'), date: NOW, checkIn: NOW - 72 * HOUR, checkOut: null, operationalState: 'active' }],
-      server: { isCheckedIn: true, todayHours: 0 },
+      entries: [{ ...row('a'), checkIn: NOW - 30 * HOUR, checkOut: null, operationalState: 'active' }],
     },
-    { todayHours: 0, runningSince: null },
+    { isCheckedIn: false, isForgotten: true, todayHours: 0, runningSince: null },
   ],
   [
-    'and not to one that knows yesterday',
-    { canonical: ledger({ rows: [row('a', { checkIn: NOW - 30 * HOUR })] }), server: served },
-    { source: 'server', isCheckedIn: false, todayHours: 7 },
+    'nor does he read of it once he has come again',
+    {
+      canonical: ledger(),
+      entries: [row('b'), { ...row('a'), checkIn: NOW - 30 * HOUR, checkOut: null, operationalState: 'active' }],
+    },
+    { isCheckedIn: false, isForgotten: false, todayHours: 6 },
   ],
   [
     'what the office has corrected downwards counts, and not what the phone had recorded',
     {
       canonical: ledger({ rows: [row('a')] }),
       entries: [{ ...row('a'), date: NOW, hoursWorked: 4 }],
-      server: { isCheckedIn: false, todayHours: 4 },
+      server: { todayHours: 4 },
     },
     { todayHours: 4 },
   ],
@@ -309,7 +304,7 @@ test('a clock that is set in mid-visit adds no hour to it, and takes none', () =
   kept.mockRestore();
   const served = { ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' };
   offset.mockReturnValue(-HOUR);
-  const told = { canonical: ledger(), entries: [served], server: { isCheckedIn: true } };
+  const told = { canonical: ledger(), entries: [served] };
   expect(truth(told).todayHours).toBe(1);
   offset.mockRestore();
 });

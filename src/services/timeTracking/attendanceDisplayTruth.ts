@@ -8,6 +8,8 @@ import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/
 import {
   isOverInCore,
   mapOfflineV2EntryToActiveSession,
+  mapServerEntryToActiveSession,
+  type ServerOpenEntry,
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
@@ -29,13 +31,14 @@ export interface LocalAttendanceDisplaySnapshot {
   coverage: HoursCompleteness;
 }
 
-type ShownEntry = ReviewedVisit & {
+type ShownEntry = ReviewedVisit & ServerOpenEntry & {
   date?: Time;
-  workerId?: string;
   localEntryId?: string | null;
   _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
   hoursExcludedFromTotals?: boolean;
-} & Partial<Record<'checkIn' | 'checkOut' | 'hoursWorked', number | null> & Record<'operationalState', string | null>>;
+  hasLeft?: boolean;
+  hoursWorked?: number | null;
+};
 
 export interface AttendanceDisplayInput {
   now?: number;
@@ -48,7 +51,7 @@ export interface AttendanceDisplayInput {
   localActiveSession?: ActiveSession | null;
   nativeProjection?: AttendanceCoreUiProjection | null;
   nativeProjectionStale?: boolean;
-  server?: { isCheckedIn?: boolean; todayHours?: number } | null;
+  server?: { todayHours?: number } | null;
 }
 
 export interface AttendanceDisplayTruth {
@@ -104,14 +107,13 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
 
   const held = canonical ? ledger.open && mapOfflineV2EntryToActiveSession(ledger.open) : input.localActiveSession;
   const local = (isReady && held) || null;
-  const activeSession = local ?? native;
+  const own = local ?? native;
+  const running = !own && isReady ? visits.find((visit) => isRunningShift(visit, now)) : undefined;
+  const activeSession = own ?? mapServerEntryToActiveSession(running);
 
-  const isToldToBeHere = isReady && !activeSession && ledger.isEmpty && server?.isCheckedIn === true;
-  const toldByOffice = activeSession
-    ? visits.find((visit) => isSettledArrival(visit, activeSession))
-    : isToldToBeHere
-      ? visits.find((visit) => isRunningShift(visit, now))
-      : undefined;
+  const toldByOffice = own
+    ? visits.find((visit) => isSettledArrival(visit, own))
+    : (running ?? (isReady ? findForgotten(visits) : undefined));
   const openSince = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const isForgotten =
@@ -134,7 +136,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   return {
     source: (local && 'local') ?? (native && 'native') ?? (server ? 'server' : 'none'),
     activeSession,
-    isCheckedIn: activeSession !== null || isToldToBeHere,
+    isCheckedIn: activeSession !== null,
     runningSince,
     isForgotten,
     dayKey,
@@ -167,7 +169,7 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
   const open = isActive && (!row || isOpen(row)) ? entry : null;
   // Only the row tells it of a visit that began at a kiosk.
   const openOffsetMs = open?.clockOffsetMs ?? row?.clockOffsetMs;
-  return { rows: [...byEntry.values()], open, openOffsetMs, isEmpty: !latest && !open };
+  return { rows: [...byEntry.values()], open, openOffsetMs };
 }
 
 /**
@@ -179,6 +181,11 @@ function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }:
   const entryId = offlineV2EntryId ?? localEntryId;
   if (!seen || !checkIn || !isOpen(visit) || !entryId || visit.localEntryId !== entryId) return false;
   return Math.abs(checkIn - byOffice(seen.checkIn, seen.clockOffsetMs)) >= MIN_CORRECTION_MS;
+}
+
+/** Nobody has told the office when he left, and he has not come since. This phone has nothing to end: he can come anew. */
+function findForgotten([latest]: readonly ShownEntry[]): ShownEntry | undefined {
+  return latest && isOpen(latest) && !latest.hasLeft ? latest : undefined;
 }
 
 /** Null once another visit of today has hours, or wants them. */

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { haptics } from '#platform/haptics';
-import { shouldDisableShellAnimatedTransitions } from '@/config/featureFlags';
+import { isOfflineV2Enabled, shouldDisableShellAnimatedTransitions } from '@/config/featureFlags';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -37,12 +37,14 @@ export function usePontajScreen() {
   const hasConsent = useAuthStore((session) => session.hasTrackingConsent === true);
   const isConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted === true);
   const reducedMotion = useReducedMotion() || shouldDisableShellAnimatedTransitions();
-  const isReadOnly = useReadOnlyMode();
+  // The older store has no say where the ledger records.
+  const isReadOnly = useReadOnlyMode() && !isOfflineV2Enabled();
   const config = usePontajConfig(enabled) ?? pontajModeService.getConfig();
-  const tracking = useTimeTracking({ visible: isFocused });
   const history = useLocalAttendanceHistory({ workerId, ...enabled });
   const office = useOfficeAccount(useMobileSessionBootstrap(enabled), useOfficialAttendanceMirror(enabled));
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, enabled);
+  const told = office.account?.myTimeEntries.find(({ _id }) => _id === truth.activeSession?.localEntryId);
+  const tracking = useTimeTracking({ visible: isFocused, told });
   const { projects, geofencedProjects, manualAttendanceScope } = useOfflineProjects(enabled);
   const native = useNativeDisplay(isFocused, owner);
   const { watch, sites } = native;
