@@ -70,9 +70,9 @@ export function stopMemoryBufferRetry(db: OfflineDatabase): void {
   db.memoryBufferRetryInterval = null;
 }
 
-/** Never fails: what could not be stored waits for the next time. */
+/** Never fails: what could not be stored waits for the next time, and so does the end of the read-only mode. */
 export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
-  if (db.memoryBuffer.size === 0) return db.stopMemoryBufferRetry();
+  if (db.memoryBuffer.size === 0 && !db.readOnlyMode) return db.stopMemoryBufferRetry();
   console.log(`[OfflineDB] Storing ${db.memoryBuffer.size} rows that wait in memory`);
   try {
     await withStorage(HEALTH_LIMIT_MS, async (storage) => {
@@ -96,7 +96,7 @@ export async function flushMemoryBuffer(db: OfflineDatabase): Promise<void> {
   } catch (error) {
     console.error('[OfflineDB] Storing the rows in memory failed:', error);
   }
-  if (db.memoryBuffer.size === 0) db.stopMemoryBufferRetry();
+  if (db.memoryBuffer.size === 0 && !db.readOnlyMode) db.stopMemoryBufferRetry();
 }
 
 /** The tables that the start could not read. One that is damaged holds back only what belongs in it. */

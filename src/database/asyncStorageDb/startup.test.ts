@@ -164,13 +164,11 @@ describe('while only memory takes records', () => {
     expect(idsOf((await startDatabase()).timeEntriesCache)).toEqual(['sent', 'local_2']);
   });
 
-  test('a record that comes long after the start is still stored', async () => {
-    await phone.time.advance(RETRY_MS);
-    expect(db.memoryBufferRetryInterval).toBeNull();
-    expect(db.getReadOnlyMode()).toBe(true);
-    await db.insertTimeEntry(entry('late'));
+  test('that ends as soon as storage answers, though nothing waits for it', async () => {
     await phone.time.advance(RETRY_MS);
     await db.flushMemoryBuffer();
+    expect([db.getReadOnlyMode(), db.memoryBufferRetryInterval]).toEqual([false, null]);
+    await db.insertTimeEntry(entry('late'));
     expect(idsOf((await startDatabase()).timeEntriesCache)).toEqual(['late']);
   });
 });
