@@ -187,6 +187,19 @@ test.each<[string, DisplayTimeEntry[], object[], string[]]>([
     ['e1 not counted', 'x not counted', 'e1 not counted'],
   ],
   [
+    'an entry that covers two visits has the hours of both',
+    [server({ checkInOperationId: 'kiosk', checkOut: NINE + 8 * HOUR })],
+    [
+      phone({ ...synced, checkOut: NINE + 2 * HOUR }),
+      phone({
+        ...synced,
+        ...{ checkInOperationId: 'op-2', localEntryId: 'local-2', sessionId: 'session-2' },
+        ...{ checkIn: NINE + 3 * HOUR, checkOut: NINE + 8 * HOUR },
+      }),
+    ],
+    ['e1'],
+  ],
+  [
     'all parts count of a visit that the office has divided',
     [
       server({ checkInOperationId: 'op-1', _id: 'morning' }),

@@ -75,7 +75,10 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
     return visit ? mergeVisit(row, visit) : row;
   });
   const paired = new Set(pairs.values());
-  const unpaired = canonical.filter((row) => !paired.has(row));
+  const byId = new Map(server.map((row) => [row._id, row]));
+  // Who is seen to leave the site for an hour, and is there all day by the kiosk, has one entry for two visits.
+  const isCovered = (visit: AttendanceHistoryRow) => !visit._isLocal && doOverlap(byId.get(visit._id), visit);
+  const unpaired = canonical.filter((row) => !paired.has(row) && !isCovered(row));
   const doubles = findPossibleDoubles(unpaired, shown);
   const mark = <Row extends object>(row: Row) =>
     doubles.has(row) ? { ...row, hoursExcludedFromTotals: true, hasConflict: true } : row;
@@ -272,10 +275,12 @@ function findPossibleDoubles(unpaired: AttendanceHistoryRow[], shown: DisplayTim
 }
 
 /** The phone recorded by itself what its worker had also recorded at the kiosk. */
-function doOverlap(row: DisplayTimeEntry, { workerId, checkIn, checkOut }: AttendanceHistoryRow): boolean {
-  if (row.workerId !== workerId || !row.checkIn || !row.checkOut || !checkOut) return false;
+function doOverlap(row: DisplayTimeEntry | undefined, visit: AttendanceHistoryRow): boolean {
+  const { workerId, checkIn, checkOut, clockOffsetMs } = visit;
+  if (row?.workerId !== workerId || !row.checkIn || !row.checkOut || !checkOut) return false;
   const atKiosk = { checkInTs: row.checkIn, checkOutTs: row.checkOut };
-  return isMostlyWithin({ checkInTs: checkIn, checkOutTs: checkOut }, atKiosk);
+  const seen = { checkInTs: byOffice(checkIn, clockOffsetMs), checkOutTs: byOffice(checkOut, clockOffsetMs) };
+  return isMostlyWithin(seen, atKiosk);
 }
 
 /** Puts the open visit at the head of a list that does not have it yet. */
