@@ -6,13 +6,13 @@ import { useHasToken } from '@/hooks/useSessionOwner';
 import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { isRead } from '@/services/foundation/readState';
-import type { ServerMonthEntry } from '@/services/hours/workerCalendar';
-import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
+import type { OfficeAccount } from '@/services/hours/homeDashboard';
+import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
 export interface WorkerCalendarFeed {
-  entries: ServerMonthEntry[];
+  entries: ServerTimeEntry[];
   payroll: PayrollDay[];
   /** Only then does a visit that is not listed count as missing. */
   complete: boolean;
@@ -28,6 +28,11 @@ export const SESSION_REQUIRED = 'attendance_history_session_required';
 
 const PAGE_SIZE = 50;
 const NONE: never[] = [];
+
+/** While the server does not tell the month, what it has told of the worker's hours before. */
+export function entriesOfMonth({ entries, loading, error }: WorkerCalendarFeed, account: OfficeAccount | null) {
+  return loading || error ? (account?.myTimeEntries ?? NONE) : entries;
+}
 
 interface WorkerCalendarServerProps {
   monthKey: string;
@@ -54,7 +59,7 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
 
   // After a failure neither query is followed: a retry then asks the server, not the client's memory of its refusal.
   const args = isAsked && !failure ? { monthKey } : null;
-  const pages = useLivePages<ServerMonthEntry>('secureTimeEntries:getMyMonthEntriesPageForSession', args, PAGE_SIZE);
+  const pages = useLivePages<ServerTimeEntry>('secureTimeEntries:getMyMonthEntriesPageForSession', args, PAGE_SIZE);
   const payroll = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', args, tries);
 
   const cause = pages.error?.cause ?? payroll.error;

@@ -48,6 +48,8 @@ export function useOfficeAccount(
   const [latest, setLatest] = useState(answer);
   if (answer && answer !== latest) setLatest(answer);
   const last = latest ?? stored;
-  const remembered = useMemo(() => withCopiedEntries(last, { rows, verifiedAt }), [last, rows, verifiedAt]);
-  return { account: answer ?? remembered, isRemembered: !answer && remembered !== null };
+  // An answer that the server keeps up to date is older than no copy.
+  const copiedAt = answer ? 0 : verifiedAt;
+  const account = useMemo(() => withCopiedEntries(last, { rows, verifiedAt: copiedAt }), [last, rows, copiedAt]);
+  return { account, isRemembered: !answer && account !== null };
 }

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useMemo, useRef, useState } from 'react';
-import { SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
+import { entriesOfMonth, SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
@@ -19,13 +19,11 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const now = useMinuteClock();
   const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
   const server = useMobileSessionBootstrap();
-  const official = useOfficialAttendanceMirror();
-  const { account, isRemembered } = useOfficeAccount(server, official);
-  const knownEntries = isRemembered ? account?.myTimeEntries : official.rows;
-  const copiedEntries = feed.loading || feed.error ? knownEntries : undefined;
+  const { account } = useOfficeAccount(server, useOfficialAttendanceMirror());
+  const serverEntries = entriesOfMonth(feed, account);
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
-  const { entries: serverEntries, payroll: payrollDays, complete: serverComplete } = feed;
+  const { payroll: payrollDays, complete: serverComplete } = feed;
   const calendar = useMemo(
     () =>
       buildWorkerCalendar({
@@ -34,11 +32,10 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
         localEntries,
         localComplete,
         serverEntries,
-        copiedEntries,
         payrollDays,
         serverComplete,
       }),
-    [monthKey, now, localEntries, localComplete, serverEntries, copiedEntries, payrollDays, serverComplete],
+    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete],
   );
 
   const sync = useSyncStatus();

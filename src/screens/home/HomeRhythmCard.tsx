@@ -1,6 +1,7 @@
 import { memo, useMemo } from 'react';
-import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
+import { entriesOfMonth, type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import type { OfficeAccount } from '@/services/hours/homeDashboard';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { phoneTime } from '@/utils/time';
@@ -10,6 +11,7 @@ interface RhythmProps extends Omit<RhythmInkCardProps, 'monthLedger' | 'monthCom
   enabled: boolean;
   localEntries: readonly AttendanceHistoryRow[];
   localComplete: boolean;
+  account: OfficeAccount | null;
 }
 
 export const HomeRhythmCard = memo((rhythm: RhythmProps) => (
@@ -20,7 +22,7 @@ export const HomeRhythmCard = memo((rhythm: RhythmProps) => (
 ));
 
 function RhythmOfMonth(props: RhythmProps & { feed: WorkerCalendarFeed }) {
-  const { enabled, localEntries, localComplete, feed, ...card } = props;
+  const { enabled, localEntries, localComplete, account, feed, ...card } = props;
   const { todayKey } = card;
   const calendar = useMemo(() => {
     if (!enabled) return null;
@@ -29,10 +31,10 @@ function RhythmOfMonth(props: RhythmProps & { feed: WorkerCalendarFeed }) {
       now: phoneTime.now(),
       localEntries,
       localComplete,
-      serverEntries: feed.entries,
+      serverEntries: entriesOfMonth(feed, account),
       payrollDays: feed.payroll,
       serverComplete: feed.complete,
     });
-  }, [enabled, todayKey, localEntries, localComplete, feed]);
+  }, [enabled, todayKey, localEntries, localComplete, account, feed]);
   return <RhythmInkCard {...card} monthLedger={calendar} monthComplete={localComplete && feed.complete} />;
 }

@@ -106,6 +106,7 @@ function HomeScreenContent() {
           )}
           <Entering delay={250}>
             <HomeRhythmCard
+              account={home.account}
               enabled={isFocused}
               localComplete={home.localComplete}
               localEntries={home.localEntries}

@@ -74,6 +74,7 @@ export function useHome() {
     localComplete: history.available && history.coverage === 'complete',
     tomorrow,
     work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),
+    account: dashboard,
     recentEntries: dashboard?.myTimeEntries ?? NONE,
     projectsCount: countProjectsUnderWay(projects),
     tasksCount: countOpenTasks(server.myTasks),

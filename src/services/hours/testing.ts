@@ -1,6 +1,6 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
+import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { getRomaniaDayStart, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import type { ServerMonthEntry } from './workerCalendar';
 
 const HOUR = 3_600_000;
 const PLACE = { companyId: 'firma-1', workerId: 'bogdan', projectId: 'bloc', projectName: 'Bloc A' };
@@ -11,15 +11,14 @@ function visitOn(day: string, from: number, hours: number | null) {
 }
 
 /** A visit as the server holds it, from a full hour in Romania; open without hours. */
-export function serverEntry(day: string, from: number, hours: number | null, changes: object = {}): ServerMonthEntry {
+export function serverEntry(day: string, from: number, hours: number | null, changes: object = {}): ServerTimeEntry {
   const { end, ...visit } = visitOn(day, from, hours);
   const closed = end === null ? {} : { checkOut: end, hoursWorked: hours!, operationalState: 'closed' };
-  const dated = { dayKey: day, date: getRomaniaDayStart(day) };
   return {
     _id: `server-${day}-${from}`,
     ...PLACE,
     ...visit,
-    ...dated,
+    date: getRomaniaDayStart(day),
     operationalState: 'active',
     ...closed,
     ...changes,

@@ -1,8 +1,9 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { groupBy } from '@/utils/groupBy';
 import { isAwaitingOffice, isSettledByOffice } from '@/utils/officeDecision';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { isRefusedByOffice, withoutShadowed } from './entryStatus';
@@ -17,10 +18,6 @@ import {
 } from './monthLedger';
 import { isEndUnknown, markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
 
-export interface ServerMonthEntry extends ServerTimeEntry {
-  dayKey: string;
-}
-
 /** Three figures that are never added up; null where one cannot be stated yet. */
 export interface WorkerCalendarDay extends MonthLedgerDay {
   localHours: number | null;
@@ -31,7 +28,7 @@ export interface WorkerCalendarDay extends MonthLedgerDay {
   /** As home and the list count them: each visit as the phone has it, unless the office has decided on it. */
   countedHours: number | null;
   localEntries: (AttendanceHistoryRow & { isRefused: boolean })[];
-  serverEntries: ServerMonthEntry[];
+  serverEntries: ServerTimeEntry[];
   /** Phone rows that are unconfirmed or wait for a review; the next two count some of them. */
   pendingCount: number;
   failedCount: number;
@@ -53,13 +50,14 @@ export interface WorkerCalendarInput {
   monthKey: string;
   now: number;
   localEntries: readonly AttendanceHistoryRow[];
-  serverEntries: readonly ServerMonthEntry[];
-  /** The phone's own copy of them, while the server does not answer. */
-  copiedEntries?: readonly object[];
+  /** As far as they are known; those of other months count nowhere. */
+  serverEntries: readonly ServerTimeEntry[];
   payrollDays: readonly PayrollDay[];
   localComplete: boolean;
   serverComplete: boolean;
 }
+
+const dayOf = ({ date }: { date?: Time }) => toRomaniaDateKey(date);
 
 function distinct<Row>(rows: readonly Row[], idOf: (row: Row) => string): Row[] {
   return [...new Map(rows.map((row) => [idOf(row), row])).values()];
@@ -83,7 +81,7 @@ function hoursOfAll(visits: (WordedEntry & { isRefused?: boolean })[], now?: num
   return visits.length === 0 || hours.includes(null) ? null : sumOf(hours, (each) => each);
 }
 
-function findUnmatched(local: AttendanceHistoryRow[], server: ServerMonthEntry[]): AttendanceHistoryRow[] {
+function findUnmatched(local: AttendanceHistoryRow[], server: ServerTimeEntry[]): AttendanceHistoryRow[] {
   const ids = new Set<unknown>(server.map(({ _id }) => _id));
   const operations = new Set(server.map(({ checkInOperationId }) => checkInOperationId).filter(Boolean));
   return local.filter((row) => !ids.has(row.serverEntryId) && !operations.has(row.checkInOperationId));
@@ -109,19 +107,20 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
 
   const counted = withoutShadowed(server);
-  const shown = mergeLocalEntries(withoutShadowed(input.copiedEntries ?? counted), local).filter(
-    (row) => !row.hoursExcludedFromTotals,
+  const countedByDay = groupBy(counted, dayOf);
+  const shownByDay = groupBy(
+    mergeLocalEntries(counted, local).filter((row) => !row.hoursExcludedFromTotals),
+    dayOf,
   );
-  const shownOn = (dayKey: string) => shown.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
   const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
   const days = ledger.days.map((day) =>
     buildDay(day, input, {
       localEntries: local
         .filter(({ date }) => date === day.dayKey)
         .map((row) => ({ ...row, isRefused: refused.has(row) })),
-      serverEntries: counted.filter(({ dayKey }) => dayKey === day.dayKey),
+      serverEntries: countedByDay.get(day.dayKey) ?? [],
       serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
-      countedHours: localComplete ? hoursOfAll(shownOn(day.dayKey), now) : null,
+      countedHours: localComplete ? hoursOfAll(shownByDay.get(day.dayKey) ?? [], now) : null,
     }),
   );
   const isUndecided = (day: WorkerCalendarDay) =>
