@@ -1,8 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
-import { withoutShadowed } from '@/services/hours/entryStatus';
 import { todayOfDashboard } from '@/services/hours/homeDashboard';
-import { mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
+import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
 import {
   type AttendanceDisplayTruth,
   deriveAttendanceDisplayTruth,
@@ -18,6 +17,13 @@ interface AttendanceDisplayOptions {
   enabled?: boolean;
   /** Off for a screen that does not show the growing hours. */
   ticks?: boolean;
+  /** What the older store has, on a phone without the ledger. */
+  olderRows?: readonly object[];
+}
+
+interface AttendanceDisplay extends AttendanceDisplayTruth {
+  /** All that phone and office know of his visits together, the newest first. */
+  visits: DisplayTimeEntry[];
 }
 
 const NONE: never[] = [];
@@ -30,8 +36,8 @@ const NONE: never[] = [];
 export function useAttendanceDisplayTruth(
   canonical: LocalAttendanceDisplaySnapshot | null,
   { account }: OfficeAccountView,
-  { enabled = true, ticks = true }: AttendanceDisplayOptions = {},
-): AttendanceDisplayTruth {
+  { enabled = true, ticks = true, olderRows = NONE }: AttendanceDisplayOptions = {},
+): AttendanceDisplay {
   const { companyId, workerId } = useSessionOwner();
   const { session, projection, isProjectionStale } = useStore(presentAttendance);
   useEffect(() => (enabled ? followPresentAttendance() : undefined), [enabled]);
@@ -39,10 +45,11 @@ export function useAttendanceDisplayTruth(
   const today = useRomaniaToday();
   const served = account?.myTimeEntries ?? NONE;
   const entries = useMemo(() => {
-    const { rows, latestEntry } = canonical ?? { rows: NONE, latestEntry: null };
+    if (!canonical) return mergeLocalEntries(served, olderRows);
+    const { rows, latestEntry } = canonical;
     const isListed = rows.some(({ localEntryId }) => localEntryId === latestEntry?.localEntryId);
-    return mergeLocalEntries(withoutShadowed(served), isListed ? rows : [...rows, latestEntry]);
-  }, [canonical, served]);
+    return mergeLocalEntries(served, isListed ? rows : [...rows, latestEntry]);
+  }, [canonical, served, olderRows]);
 
   const truth = deriveAttendanceDisplayTruth({
     canonical,
@@ -56,5 +63,8 @@ export function useAttendanceDisplayTruth(
   });
   // Drawn again each second for as long as the hours grow.
   useTicking(enabled && ticks && truth.runningSince !== null, () => Math.floor(phoneTime.now() / 1000));
-  return truth;
+  const open = JSON.stringify(truth.activeSession);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the session is a new record at every drawing
+  const visits = useMemo(() => withDisplayActiveEntry(entries, truth.activeSession), [entries, open]);
+  return { ...truth, visits };
 }

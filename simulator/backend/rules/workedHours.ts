@@ -27,12 +27,17 @@ const FULL_DAY_MINUTES = 8 * 60;
 const PAYABLE: Entry['payrollStatus'][] = ['approved', 'locked_paid'];
 const UNSEEN: Entry['payrollStatus'][] = ['none', 'eligible'];
 
+const isStanding = ({ payrollStatus }: Entry) => payrollStatus !== 'rejected';
+
 /** Hours of finished visits; the phone itself adds the one that is running. */
 export function dashboardStats(db: Reader, workerId: string, now: number) {
   const entries = countedEntriesOf(db, workerId);
   const entriesByDay = groupBy(entries, dayOf);
   const week = getRomaniaWeekDayKeys(now);
-  const weekDailyHours = week.map((date) => ({ date, hours: hoursOf(entriesByDay.get(date) ?? []) }));
+  const weekDailyHours = week.map((date) => ({
+    date,
+    hours: hoursOf((entriesByDay.get(date) ?? []).filter(isStanding)),
+  }));
   const isPartial = entries.some((entry) => entry.operationalState === 'interrupted' && week.includes(dayOf(entry)));
   const today = toRomaniaDateKey(now);
   const ofMonth = entries.filter((entry) => entry.hoursWorked && monthOfDay(dayOf(entry)) === monthOfDay(today));
@@ -109,7 +114,7 @@ function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, accept
 }
 
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
-  const standing = entries.filter(({ payrollStatus }) => payrollStatus !== 'rejected');
+  const standing = entries.filter(isStanding);
   const standingMinutes = minutesOf(standing);
   const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
   const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));

@@ -133,12 +133,12 @@ function HomeScreenContent() {
         </View>
       </ScrollView>
       <DayDisputeModal
-        entries={home.recentEntries}
         initialDate={disputed?.suggestedDispute.date}
         initialMessage={disputed?.suggestedDispute.prefillMessage}
         isOpen={disputed !== null}
         onClose={closeDispute}
         onSuccess={disputed?.putOff}
+        visits={home.visits}
       />
     </View>
   );

@@ -40,16 +40,19 @@ export function useHome() {
   const office = useHeldBehind(isFocused, useOfficeAccount(server, officialDisplay), 'account');
   const { account: dashboard, isRemembered } = office;
   const history = useHeldBehind(isFocused, localHistory, 'displaySnapshot');
-  const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { enabled: isFocused });
+  const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, {
+    enabled: isFocused,
+    olderRows: timeEntries,
+  });
 
   const localRows = history.available ? history.rows : timeEntries;
   const localEntries = history.available ? history.rows : NONE;
   const localCoverage = history.displaySnapshot?.coverage;
   const runningDayHours = truth.activeSession ? truth.todayHours : 0;
-  const { dayKey: runningDayKey } = truth;
+  const { dayKey: runningDayKey, visits } = truth;
   const weekStats = useMemo(
-    () => deriveHomeWeek({ today, dashboard, isRemembered, localRows, localCoverage, runningDayHours, runningDayKey }),
-    [today, dashboard, isRemembered, localRows, localCoverage, runningDayHours, runningDayKey],
+    () => deriveHomeWeek({ today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey }),
+    [today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey],
   );
 
   const { schedule, myProjects: projects } = server;
@@ -75,7 +78,7 @@ export function useHome() {
     tomorrow,
     work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),
     account: dashboard,
-    recentEntries: dashboard?.myTimeEntries ?? NONE,
+    visits,
     projectsCount: countProjectsUnderWay(projects),
     tasksCount: countOpenTasks(server.myTasks),
   };

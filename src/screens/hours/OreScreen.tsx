@@ -40,12 +40,12 @@ function OreHistory() {
       </ScrollingPage>
       <EntryDetailSheet entry={entry} onClose={close} onDispute={history.dispute} visible={!isDisputing} />
       <DayDisputeModal
-        entries={history.serverEntries}
         initialDate={(chosenRow && noonOfDay(chosenRow.dateKey)) || null}
         isOpen={isDisputing}
         onClose={close}
         projectId={entry?.projectId}
         projectName={entry?.projectName}
+        visits={history.visits}
       />
     </>
   );

@@ -1,6 +1,7 @@
 import { describeRecentEntry } from '@/services/hours/entryWording';
 import { phoneRow, serverEntry } from '@/services/hours/testing';
-import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
+import { type DisplayTimeEntry, mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
+import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { describeEntryDetails } from './entryDetails';
 import { buildHoursRows, entryBadge, hoursToSend } from './hoursRows';
@@ -8,15 +9,14 @@ import { buildHoursRows, entryBadge, hoursToSend } from './hoursRows';
 const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
 const NOW = romaniaWallTimeToInstant(TODAY, 12);
 
-const rowsOf = (sources: Partial<Parameters<typeof buildHoursRows>[0]>) =>
-  buildHoursRows({
-    serverEntries: [],
-    localRows: [],
-    activeSession: null,
-    payrollDays: [],
-    todayKey: TODAY,
-    ...sources,
-  });
+interface Sources {
+  serverEntries?: object[];
+  localRows?: object[];
+  payrollDays?: PayrollDay[];
+}
+
+const rowsOf = ({ serverEntries, localRows, payrollDays }: Sources) =>
+  buildHoursRows({ visits: mergeLocalEntries(serverEntries, localRows), payrollDays, todayKey: TODAY });
 
 test('each visit is listed once, and payroll only fills the days without one', () => {
   const running = phoneRow(TODAY, 8, null, { syncState: 'pending' });
@@ -27,7 +27,6 @@ test('each visit is listed once, and payroll only fills the days without one', (
       serverEntry('2026-06-01', 8, 8, { date: undefined }),
     ],
     localRows: [running, phoneRow(DAY, 8, 8)],
-    activeSession: { ...running, checkInTime: running.checkIn, offlineV2EntryId: running.localEntryId },
     payrollDays: [
       { dayKey: DAY, workedMinutes: 480 },
       { dayKey: '2026-06-11', workedMinutes: 0, leaveType: 'CO' },

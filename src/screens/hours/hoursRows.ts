@@ -1,8 +1,7 @@
-import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { approvalBadge, withoutShadowed } from '@/services/hours/entryStatus';
+import { approvalBadge } from '@/services/hours/entryStatus';
 import { minutesAsHours, sumOf } from '@/services/hours/monthLedger';
-import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/timeEntryDisplay';
-import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
+import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import type { ToneName } from '@/theme/ink';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { isSettledByOffice } from '@/utils/officeDecision';
@@ -20,18 +19,15 @@ export type HoursRow = { key: string; dateKey: string } & (
 );
 
 interface HoursSources {
-  serverEntries: readonly ServerTimeEntry[];
-  localRows: readonly object[];
-  activeSession: ActiveSession | null;
+  visits: readonly DisplayTimeEntry[];
   payrollDays: readonly PayrollDay[] | undefined;
   todayKey: string;
 }
 
 /** Latest day first; the entries of one day keep their order, the newest first. */
-export function buildHoursRows({ serverEntries, localRows, activeSession, payrollDays, todayKey }: HoursSources) {
-  const entries = withDisplayActiveEntry(mergeLocalEntries(withoutShadowed(serverEntries), localRows), activeSession);
+export function buildHoursRows({ visits, payrollDays, todayKey }: HoursSources) {
   const taken = new Set<string>();
-  const entryRows = entries.map((entry, place): HoursRow => {
+  const entryRows = visits.map((entry, place): HoursRow => {
     // The phone's id stays the same when the server's arrives, so an open sheet keeps its entry.
     const id = String(entry.localEntryId ?? entry.mobileSegmentId ?? entry._id ?? place);
     // The office may have divided the visit, or have a twin of it.

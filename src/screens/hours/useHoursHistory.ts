@@ -10,35 +10,28 @@ import { useRomaniaToday } from '@/hooks/useTicking';
 import { stateOfList } from '@/services/foundation/readState';
 import { buildHoursRows, type HoursRow } from './hoursRows';
 
-const NONE: never[] = [];
-
 export function useHoursHistory() {
   const { workerId } = useSessionOwner();
   const todayKey = useRomaniaToday();
   const server = useMobileSessionBootstrap({ recentEntryLimit: 50, projectLimit: 50 });
   const { timeEntries, localHistory, officialDisplay } = useOfflineTimeEntries({ workerId });
   const office = useOfficeAccount(server, officialDisplay);
-  const { activeSession } = useAttendanceDisplayTruth(localHistory.displaySnapshot, office, {
+  const { visits } = useAttendanceDisplayTruth(localHistory.displaySnapshot, office, {
     enabled: useIsScreenFocused(),
     ticks: false,
+    olderRows: timeEntries,
   });
 
-  const { myTimeEntries: serverEntries = NONE, payroll } = office.account ?? {};
-  const localRows = localHistory.available ? localHistory.rows : timeEntries;
+  const payroll = office.account?.payroll;
   const payrollDays = payroll?.days;
-  const visit = JSON.stringify(activeSession);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the session is a new record at every drawing
-  const rows = useMemo(
-    () => buildHoursRows({ serverEntries, localRows, activeSession, payrollDays, todayKey }),
-    [serverEntries, localRows, visit, payrollDays, todayKey],
-  );
+  const rows = useMemo(() => buildHoursRows({ visits, payrollDays, todayKey }), [visits, payrollDays, todayKey]);
 
   const [chosen, setChosen] = useState<{ row: HoursRow; isDisputed: boolean } | null>(null);
   return {
     rows,
     todayKey,
     localHistory,
-    serverEntries,
+    visits,
     pay: useMonthPay(payroll),
     state: localHistory.isLoading ? 'loading' : stateOfList(server.state, rows),
     lacksServer: server.state === 'offline' || server.state === 'error',

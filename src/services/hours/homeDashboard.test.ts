@@ -11,6 +11,7 @@ import {
   withCopiedEntries,
 } from './homeDashboard';
 import { phoneRow, serverEntry } from './testing';
+import { mergeLocalEntries } from './timeEntryDisplay';
 
 const [FRIDAY, SATURDAY, MONDAY] = ['2026-06-12', '2026-06-13', '2026-06-15'];
 const morning = serverEntry(FRIDAY, 7, 4);
@@ -25,8 +26,10 @@ const dashboard: HomeDashboardSnapshot = {
   savedAt: romaniaWallTimeToInstant(FRIDAY, 12),
 };
 
-const week = (input: Partial<HomeWeekInput>) =>
-  deriveHomeWeek({ today: FRIDAY, dashboard, isRemembered: false, localRows: [], runningDayHours: 0, ...input });
+const week = ({ localRows = [], ...input }: Partial<HomeWeekInput> & { localRows?: object[] }) => {
+  const told = { today: FRIDAY, dashboard, isRemembered: false, runningDayHours: 0, ...input };
+  return deriveHomeWeek({ ...told, visits: mergeLocalEntries(told.dashboard?.myTimeEntries, localRows) });
+};
 
 test('an answer of yesterday knows nothing of today, and one of last week nothing of this', () => {
   expect(todayOfDashboard(dashboard, FRIDAY)).toEqual({ todayHours: 4, todayEntry: morning });
@@ -47,6 +50,13 @@ test('the week counts each visit once, and all of today while the second one run
   const input = { dashboard: { ...dashboard, myTimeEntries: [morning, replaced] }, localRows };
   expect(week(input)).toMatchObject({ totalHours: 4, hoursCompleteness: 'complete' });
   expect(week({ ...input, runningDayHours: 6 }).totalHours).toBe(6);
+});
+
+test('what the office has refused counts in no week, though payroll tells the day as it was worked', () => {
+  const refused = serverEntry('2026-06-11', 7, 8, { payrollStatus: 'rejected' });
+  const payroll = { days: [{ dayKey: '2026-06-11', workedMinutes: 480 }] };
+  const told = week({ dashboard: { ...dashboard, payroll, myTimeEntries: [morning, refused] } });
+  expect([told.totalHours, told.workedDays]).toEqual([4, 1]);
 });
 
 test('a night that still runs raises the day on which it began, and no other week', () => {

@@ -12,8 +12,8 @@ import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { deriveWeekStats, payrollDaysToServerDailyHours, type WeekStats } from '@/utils/workerWeekStats';
-import { withoutShadowed } from './entryStatus';
-import { mergeLocalEntries, timeOfEntry } from './timeEntryDisplay';
+import { approvalBadge } from './entryStatus';
+import { type DisplayTimeEntry, timeOfEntry } from './timeEntryDisplay';
 
 /** So many visits home needs of the latest. */
 export const HOME_ENTRY_LIMIT = 14;
@@ -125,7 +125,8 @@ export interface HomeWeekInput {
   dashboard: OfficeAccount | null;
   /** The server has not answered since the screen came to the front. */
   isRemembered: boolean;
-  localRows: readonly object[];
+  /** As phone and office know them together. */
+  visits: readonly DisplayTimeEntry[];
   localCoverage?: string;
   /** While a visit runs, all hours of the day on which it began, else 0. */
   runningDayHours: number;
@@ -136,14 +137,20 @@ export function deriveHomeWeek(input: HomeWeekInput): WeekStats {
   const { today, dashboard, isRemembered } = input;
   const stats = dashboard?.myStats;
   const isOfThisWeek = getRomaniaWeekDayKeys(today).includes(toRomaniaDateKey(dashboard?.savedAt));
-  // Replaced entries go after the merge, and take the phone's row of the same visit with them.
-  return deriveWeekStats(withoutShadowed(mergeLocalEntries(dashboard?.myTimeEntries, input.localRows)), {
-    now: new Date(today),
-    activeSessionHours: input.runningDayHours,
-    activeSessionDay: input.runningDayKey,
-    serverWeekHours: isOfThisWeek ? stats?.weekHours : 0,
-    serverHoursCompleteness: isRemembered || !stats ? 'partial' : stats.hoursCompleteness,
-    localHoursCompleteness: input.localCoverage,
-    serverDailyHours: [...payrollDaysToServerDailyHours(dashboard?.payroll?.days), ...recordsOf(stats?.weekDailyHours)],
-  });
+  // What the office has refused was worked, but no week counts it.
+  const isRefused = (visit: DisplayTimeEntry) => approvalBadge(visit)?.tone === 'rejected';
+  const refusedOn = new Set(input.visits.filter(isRefused).map(({ date }) => toRomaniaDateKey(date)));
+  const daily = [...payrollDaysToServerDailyHours(dashboard?.payroll?.days), ...recordsOf(stats?.weekDailyHours)];
+  return deriveWeekStats(
+    input.visits.filter((visit) => !isRefused(visit)),
+    {
+      now: new Date(today),
+      activeSessionHours: input.runningDayHours,
+      activeSessionDay: input.runningDayKey,
+      serverWeekHours: isOfThisWeek ? stats?.weekHours : 0,
+      serverHoursCompleteness: isRemembered || !stats ? 'partial' : stats.hoursCompleteness,
+      localHoursCompleteness: input.localCoverage,
+      serverDailyHours: daily.filter(({ date }) => !refusedOn.has(toRomaniaDateKey(date))),
+    },
+  );
 }

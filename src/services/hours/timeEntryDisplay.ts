@@ -17,7 +17,7 @@ import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
-import { deductedBreakMinutes, isRefusedByOffice } from './entryStatus';
+import { deductedBreakMinutes, isRefusedByOffice, isShadowedEntry } from './entryStatus';
 
 const HOUR_MS = 3_600_000;
 
@@ -62,7 +62,8 @@ export interface DisplayTimeEntry {
 
 /**
  * One list of the worker's visits, newest first. A visit that server and phone both tell of is shown once: as a person at
- * the company has settled it, else as the phone has it while the server does not know all of it.
+ * the company has settled it, else as the phone has it while the server does not know all of it. Every page tells his hours
+ * by it.
  */
 export function mergeLocalEntries(serverRows: unknown, localRows: unknown): DisplayTimeEntry[] {
   const local = recordsOf(localRows) as DisplayTimeEntry[];
@@ -70,9 +71,12 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
   const server = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, officeTime.now());
 
   const pairs = pairVisits(server, canonical);
-  const shown = server.map((row) => {
+  const shown = server.flatMap((row): DisplayTimeEntry[] => {
     const visit = pairs.get(row);
-    return visit ? mergeVisit(row, visit) : row;
+    if (!isShadowedEntry(row)) return [visit ? mergeVisit(row, visit) : row];
+    // The entry that took its place has its hours, but not what the phone has yet to tell of them.
+    if (visit && (visit._isLocal || !visit.checkOut)) pairs.delete(row);
+    return [];
   });
   const paired = new Set(pairs.values());
   const byId = new Map(server.map((row) => [row._id, row]));

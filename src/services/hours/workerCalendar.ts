@@ -16,7 +16,7 @@ import {
   minutesAsHours,
   sumOf,
 } from './monthLedger';
-import { isEndUnknown, markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
+import { type DisplayTimeEntry, isEndUnknown, markWhereLeft, mergeLocalEntries } from './timeEntryDisplay';
 
 /** Three figures that are never added up; null where one cannot be stated yet. */
 export interface WorkerCalendarDay extends MonthLedgerDay {
@@ -40,6 +40,8 @@ export interface WorkerCalendarDay extends MonthLedgerDay {
 
 export interface WorkerCalendar extends MonthLedger {
   days: WorkerCalendarDay[];
+  /** As phone and office know them together. */
+  visits: DisplayTimeEntry[];
   pendingCount: number;
   /** The figure to show: `totals.payable` also holds hours that nobody has approved. */
   approvedTotal: number | null;
@@ -108,8 +110,9 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
 
   const counted = withoutShadowed(server);
   const countedByDay = groupBy(counted, dayOf);
+  const visits = mergeLocalEntries(server, local);
   const shownByDay = groupBy(
-    mergeLocalEntries(counted, local).filter((row) => !row.hoursExcludedFromTotals),
+    visits.filter((visit) => !visit.hoursExcludedFromTotals),
     dayOf,
   );
   const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
@@ -129,6 +132,7 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   return {
     ...ledger,
     days,
+    visits,
     pendingCount: sumOf(days, ({ pendingCount }) => pendingCount),
     approvedTotal: hasApproved ? sumOf(days, ({ approvedHours }) => approvedHours) : null,
     approvedPartial: !serverComplete || !localComplete || days.some(isUndecided),

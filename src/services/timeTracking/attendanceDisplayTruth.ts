@@ -31,14 +31,15 @@ export interface LocalAttendanceDisplaySnapshot {
   coverage: HoursCompleteness;
 }
 
-type ShownEntry = ReviewedVisit & ServerOpenEntry & {
-  date?: Time;
-  localEntryId?: string | null;
-  _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
-  hoursExcludedFromTotals?: boolean;
-  hasLeft?: boolean;
-  hoursWorked?: number | null;
-};
+type ShownEntry = ReviewedVisit &
+  ServerOpenEntry & {
+    date?: Time;
+    localEntryId?: string | null;
+    _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
+    hoursExcludedFromTotals?: boolean;
+    hasLeft?: boolean;
+    hoursWorked?: number | null;
+  };
 
 export interface AttendanceDisplayInput {
   now?: number;
