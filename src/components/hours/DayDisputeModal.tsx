@@ -1,21 +1,23 @@
 import { memo, useMemo } from 'react';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
-import { withoutShadowed } from '@/services/hours/entryStatus';
-import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { DisputeModal, type DisputeModalProps } from '../disputes/DisputeModal';
 
 interface DayDisputeModalProps extends Omit<DisputeModalProps, 'workerId' | 'companyId' | 'weekEntries'> {
-  /** As the server sends them. */
-  entries: readonly ServerTimeEntry[];
+  /** As the page that opens the form tells them: the office hears the same hours of the day. */
+  visits: readonly DisplayTimeEntry[];
 }
 
-/** The dispute form for the signed-in worker. It tells the office the sum of a day's entries, so each counts once. */
-export const DayDisputeModal = memo(({ entries, ...form }: DayDisputeModalProps) => {
+/** The dispute form for the signed-in worker. */
+export const DayDisputeModal = memo(({ visits, ...form }: DayDisputeModalProps) => {
   const { companyId, workerId } = useSessionOwner();
   const weekEntries = useMemo(
-    () => withoutShadowed(entries).map((entry) => ({ ...entry, date: toRomaniaDateKey(entry.date) })),
-    [entries],
+    () =>
+      visits
+        .filter(({ hoursExcludedFromTotals, isRefused }) => !hoursExcludedFromTotals && !isRefused)
+        .map((visit) => ({ ...visit, date: toRomaniaDateKey(visit.date) })),
+    [visits],
   );
   if (!workerId) return null;
   return <DisputeModal {...form} {...{ companyId, workerId, weekEntries }} />;

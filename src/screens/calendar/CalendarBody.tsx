@@ -68,10 +68,10 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
       <DoorRow icon="sunny-outline" route="/concedii" title={copy('Concedii și absențe')} />
       {chosenDay && !month.isDisputing && <DaySheet {...month} day={chosenDay} />}
       <DayDisputeModal
-        entries={feed.entries}
         initialDate={chosenDay && noonOfDay(chosenDay.dayKey)}
         isOpen={month.isDisputing}
         onClose={month.close}
+        visits={calendar.visits}
       />
     </>
   );

@@ -56,7 +56,8 @@ test("the recorded hours are those of the day's entries that name it as a text",
     { date: '2026-07-14', hoursWorked: 8 },
   ];
   expect(recordedHoursOf(others, NIGHT)).toBeUndefined();
-  expect(recordedHoursOf([...others, { date: '2026-07-15' }], NIGHT)).toBe(0);
+  const running = { date: '2026-07-15', hoursWorked: null };
+  expect(recordedHoursOf([...others, { ...running, hoursWorked: 4 }, running], NIGHT)).toBeUndefined();
   expect(
     recordedHoursOf([...others, ...[2, 1.5].map((hoursWorked) => ({ date: '2026-07-15', hoursWorked }))], NIGHT),
   ).toBe(3.5);

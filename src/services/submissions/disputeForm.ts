@@ -76,9 +76,10 @@ export function recordedSiteOf(entries: readonly DisputedEntry[], day: number) {
   return { projectId, projectName: textOrNull(first?.projectName) };
 }
 
+/** None while one of the day's visits goes on, or nobody knows its end: the office would read too few. */
 export function recordedHoursOf(entries: readonly DisputedEntry[], day: number): number | undefined {
-  const ofDay = entriesOf(entries, day);
-  return ofDay.length > 0 ? ofDay.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0) : undefined;
+  const hours = entriesOf(entries, day).map(workedHours);
+  return hours.length === 0 || hours.includes(null) ? undefined : hours.reduce<number>((sum, each) => sum + each!, 0);
 }
 
 /** The instant at which a clock in Romania showed this time on the day; none for no time or an impossible one. */

@@ -1,7 +1,6 @@
-import { DisputeModal } from '@/components/disputes/DisputeModal';
+import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
 import { SitePickerSheet } from '@/components/pontaj/SitePickerSheet';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import { projectIdOf } from '@/services/sites/projectPlace';
@@ -11,8 +10,7 @@ import type { PontajScreenState } from '../state/usePontajScreen';
 /** What lies over the attendance screen. */
 export function Sheets({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { companyId, workerId } = useSessionOwner();
-  const { actions, tracking, history, assignmentScope, availableProject, receipt } = screen;
+  const { actions, tracking, assignmentScope, availableProject, receipt } = screen;
   const sites = getPontajManualRescueProjects(screen.candidates, screen.owner, assignmentScope).map((site) => ({
     ...site,
     manualScopeKind: assignmentScope?.kind,
@@ -39,18 +37,14 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
         type="check-out"
         visible={receipt !== null}
       />
-      {workerId !== null && (
-        <DisputeModal
-          companyId={companyId}
-          isOpen={screen.isDisputeOpen}
-          onClose={actions.closeDispute}
-          onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
-          projectId={disputed?.projectId}
-          projectName={disputed?.projectName}
-          weekEntries={history.available ? history.rows.filter((row) => !row.isWithdrawn) : tracking.weekEntries}
-          workerId={workerId}
-        />
-      )}
+      <DayDisputeModal
+        isOpen={screen.isDisputeOpen}
+        onClose={actions.closeDispute}
+        onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
+        projectId={disputed?.projectId}
+        projectName={disputed?.projectName}
+        visits={screen.visits}
+      />
     </>
   );
 }

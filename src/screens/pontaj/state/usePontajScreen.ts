@@ -117,6 +117,7 @@ export function usePontajScreen() {
     history,
     projects,
     session: truth.activeSession,
+    visits: truth.visits,
     isForgotten: truth.isForgotten,
     isInReview: truth.isInReview,
     isRecovering,
