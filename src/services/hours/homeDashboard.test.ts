@@ -46,7 +46,7 @@ test('the same answer is worth storing again only on another day', () => {
 
 test('the week counts each visit once, and all of today while the second one runs', () => {
   const replaced = serverEntry(FRIDAY, 6, 5, { payrollStatus: 'shadowed_by_canonical' });
-  const localRows = [phoneRow(FRIDAY, 12, null), phoneRow(FRIDAY, 7, 4), phoneRow(FRIDAY, 6, 5)];
+  const localRows = [phoneRow(FRIDAY, 12, null), phoneRow(FRIDAY, 7, 4), phoneRow(FRIDAY, 6, 5, { _id: replaced._id })];
   const input = { dashboard: { ...dashboard, myTimeEntries: [morning, replaced] }, localRows };
   expect(week(input)).toMatchObject({ totalHours: 4, hoursCompleteness: 'complete' });
   expect(week({ ...input, runningDayHours: 6 }).totalHours).toBe(6);

@@ -68,20 +68,23 @@ export interface DisplayTimeEntry {
 export function mergeLocalEntries(serverRows: unknown, localRows: unknown): DisplayTimeEntry[] {
   const local = recordsOf(localRows) as DisplayTimeEntry[];
   const canonical = local.filter((row) => row._isCanonicalLocal === true) as unknown as AttendanceHistoryRow[];
-  const server = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, officeTime.now());
+  const told = markWhereLeft(recordsOf(serverRows) as DisplayTimeEntry[], canonical, officeTime.now());
+
+  // Who is seen to leave the site for an hour, and is there all day by the kiosk, has one entry for two visits. It tells
+  // their hours once it has ended; those of an entry that was replaced stand in another one.
+  const visitsById = groupBy(canonical, ({ _id }) => [_id]);
+  const isLeftToPhone = ({ _id, checkOut, operationalState }: DisplayTimeEntry) =>
+    isAttendanceOperationallyActive(checkOut, operationalState) && (visitsById.get(_id ?? '')?.length ?? 0) > 1;
+  const byId = new Map(told.map((row) => [row._id, row]));
+  const isCovered = (visit: AttendanceHistoryRow) => !visit._isLocal && doOverlap(byId.get(visit._id), visit);
+  const server = told.filter((row) => !isShadowedEntry(row) && !isLeftToPhone(row));
 
   const pairs = pairVisits(server, canonical);
-  const shown = server.flatMap((row): DisplayTimeEntry[] => {
+  const shown = server.map((row) => {
     const visit = pairs.get(row);
-    if (!isShadowedEntry(row)) return [visit ? mergeVisit(row, visit) : row];
-    // The entry that took its place has its hours, but not what the phone has yet to tell of them.
-    if (visit && (visit._isLocal || !visit.checkOut)) pairs.delete(row);
-    return [];
+    return visit ? mergeVisit(row, visit) : row;
   });
   const paired = new Set(pairs.values());
-  const byId = new Map(server.map((row) => [row._id, row]));
-  // Who is seen to leave the site for an hour, and is there all day by the kiosk, has one entry for two visits.
-  const isCovered = (visit: AttendanceHistoryRow) => !visit._isLocal && doOverlap(byId.get(visit._id), visit);
   const unpaired = canonical.filter((row) => !paired.has(row) && !isCovered(row));
   const doubles = findPossibleDoubles(unpaired, shown);
   const mark = <Row extends object>(row: Row) =>
