@@ -16,6 +16,7 @@ export const homeTexts = {
   'ore cunoscute · total incomplet': 'known hours · incomplete total',
   'din {{time}}': 'since {{time}}',
   'total azi · din {{time}}': 'total today · since {{time}}',
+  'total ieri · din {{time}}': 'total yesterday · since {{time}}',
   'azi · nicio tură încă': 'today · no shift yet',
   'azi · ore înregistrate': 'today · recorded hours',
   'azi · {{start}}–{{end}}': 'today · {{start}}–{{end}}',

@@ -80,10 +80,11 @@ function captionOf(phase: Phase, { truth, today }: HeroInput): string {
   if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
   const { workedFrom, workedUntil, hasEarlierVisits, dayKey } = truth;
   if (phase === 'on_shift' && workedFrom) {
-    // After a break the attendance screen counts anew.
-    const isOneOfMany = dayKey === today && hasEarlierVisits;
     const time = formatWorkerTime(workedFrom);
-    return isOneOfMany ? copy('total azi · din {{time}}', { time }) : copy('din {{time}}', { time });
+    // After a break the attendance screen counts anew.
+    if (!hasEarlierVisits) return copy('din {{time}}', { time });
+    // At half past midnight "from 02:41" is an hour to come.
+    return copy(dayKey === today ? 'total azi · din {{time}}' : 'total ieri · din {{time}}', { time });
   }
   if (phase !== 'ended') return copy('azi · nicio tură încă');
   if (!workedFrom || !workedUntil) return copy('azi · ore înregistrate');
