@@ -88,7 +88,7 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
     'a replaced entry still answers for its phone row, and counts nowhere',
     {
       serverEntries: [approved, serverEntry(DAY, 7, 9, { payrollStatus: 'shadowed_by_canonical' })],
-      localEntries: [phoneRow(DAY, 7, 9)],
+      localEntries: [phoneRow(DAY, 7, 9, { _id: `server-${DAY}-7`, serverEntryId: `server-${DAY}-7` })],
     },
     { hours: 8, serverHours: 8, serverEntries: [approved], serverMissingCount: 0 },
   ],

@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { groupBy } from '@/utils/groupBy';
-import { isAwaitingOffice, isSettledByOffice } from '@/utils/officeDecision';
+import { isAwaitingOffice } from '@/utils/officeDecision';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
@@ -99,23 +99,20 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   );
   const unmatched = findUnmatched(local, server);
   const refused = new Set(unmatched.filter(isRefusedByOffice));
-
-  // A visit that the office has settled without taking it over will never be approved: it must not hold its day back.
-  const onlyOnPhone = unmatched.filter((row) => !refused.has(row) && !(serverComplete && isSettledByOffice(row)));
+  const visits = mergeLocalEntries(server, local);
   // Without its check-in an interrupted visit is filed by its date, and not taken for a running shift.
-  const entries = [...server, ...onlyOnPhone].map((entry) =>
-    entry.operationalState === 'interrupted' ? { ...entry, checkIn: null } : entry,
-  );
+  const entries = visits
+    .filter(({ isRefused }) => !isRefused)
+    .map((entry) => (entry.operationalState === 'interrupted' ? { ...entry, checkIn: null } : entry));
   const ledger = buildMonthLedger({ monthKey, now, payrollDays, entries });
 
   const counted = withoutShadowed(server);
   const countedByDay = groupBy(counted, dayOf);
-  const visits = mergeLocalEntries(server, local);
   const shownByDay = groupBy(
     visits.filter((visit) => !visit.hoursExcludedFromTotals),
     dayOf,
   );
-  const missing = serverComplete ? onlyOnPhone.filter(({ syncState }) => syncState === 'synced') : [];
+  const missing = serverComplete ? unmatched.filter((row) => row.syncState === 'synced' && !refused.has(row)) : [];
   const days = ledger.days.map((day) =>
     buildDay(day, input, {
       localEntries: local
