@@ -31,7 +31,7 @@ export interface HeroInput {
     loaded: boolean;
     error: string | null;
   };
-  /** His visits as the phone knows them, of any day. */
+  /** Of any day. */
   visits: readonly Visit[];
   projectName?: string | null;
 }

@@ -45,7 +45,6 @@ export function useHome() {
     olderRows: timeEntries,
   });
 
-  const localRows = history.available ? history.rows : timeEntries;
   const localEntries = history.available ? history.rows : NONE;
   const localCoverage = history.displaySnapshot?.coverage;
   const runningDayHours = truth.activeSession ? truth.todayHours : 0;
@@ -68,7 +67,7 @@ export function useHome() {
     name,
     greeting: greetingFor(name, phoneTime.now()),
     hasWorked: truth.isCheckedIn || truth.todayHours > 0,
-    hero: deriveHeroState({ today, truth, history, visits: localRows, projectName }),
+    hero: deriveHeroState({ today, truth, history, visits, projectName }),
     readHistoryAgain: history.refresh,
     pay: useMonthPay(dashboard?.payroll),
     weekStats,
