@@ -16,11 +16,13 @@ interface TaskPendingStatusProps {
   /** Of the reading that the row would be in. */
   state: ReadState;
   onCheck?(): void;
+  /** A refused report is back in its form. */
+  onReopened?(): void;
   /** For a card in a list: no hint and no button. */
   compact?: boolean;
 }
 
-export function TaskPendingStatus({ row, state, onCheck, compact = false }: TaskPendingStatusProps) {
+export function TaskPendingStatus({ row, state, onCheck, onReopened, compact = false }: TaskPendingStatusProps) {
   const { copy } = useMobileCopy();
   if (isRead(state) && !row) return null;
   const error = state === 'error';
@@ -47,7 +49,9 @@ export function TaskPendingStatus({ row, state, onCheck, compact = false }: Task
       <View style={[layout.grow, styles.texts]}>
         <FontScaleText style={[type.strong, { color }]}>{caption}</FontScaleText>
         {row && <FontScaleText style={type.small}>{taskPendingHint(row)}</FontScaleText>}
-        {row && isRefusedReport(row) && <RefusedChoices id={row.operationId} what={copy('Raport de lucrare')} />}
+        {row && isRefusedReport(row) && (
+          <RefusedChoices id={row.operationId} what={copy('Raport de lucrare')} onReopened={onReopened} />
+        )}
         {onCheck && (row || error) && (
           <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
         )}

@@ -53,7 +53,7 @@ function ContestatiiScreenContent() {
           </FontScaleText>
         )}
         {!!refused?.length && (
-          <View>
+          <View style={[layout.card, styles.refused]}>
             <FontScaleText style={type.warning}>
               {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
                 count: refused.length,
@@ -64,6 +64,7 @@ function ContestatiiScreenContent() {
                 key={id}
                 id={id}
                 what={`${copy(disputeTypeLabel(payload.type))} · ${formatWorkerDate(payload.date)}`}
+                isNamed
               />
             ))}
           </View>
@@ -173,6 +174,7 @@ function Section({ title, rows }: { title: string; rows: readonly DisputeRow[] }
 
 const styles = StyleSheet.create({
   body: { gap: 12, padding: 20 },
+  refused: { gap: 8 },
   waiting: { alignItems: 'center', gap: 16, paddingVertical: 32 },
   shortcut: { paddingVertical: 4 },
 });

@@ -1,5 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
-import { Keyboard, KeyboardAvoidingView, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import {
+  Keyboard,
+  KeyboardAvoidingView,
+  type LayoutChangeEvent,
+  ScrollView,
+  StyleSheet,
+  TextInput,
+  View,
+} from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -59,6 +67,8 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   const { top, bottom } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
+  const [bodyY, formY] = [useRef(0), useRef(0)];
+  const showForm = () => page.current?.scrollTo({ y: bodyY.current + formY.current });
 
   useEffect(() => {
     const listener = Keyboard.addListener('keyboardDidShow', () => {
@@ -73,10 +83,12 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
       <ScrollView ref={page} keyboardShouldPersistTaps="handled" contentContainerStyle={{ paddingBottom: bottom }}>
         <LeaveHeader onBack={screen.leave} />
-        <View style={styles.body}>
+        <View style={styles.body} onLayout={placed(bodyY)}>
           <LeaveBalance {...screen.balance} year={screen.year} />
-          <LeaveNotices screen={screen} />
-          <LeaveForm screen={screen} />
+          <LeaveNotices screen={screen} onReopened={showForm} />
+          <View style={styles.form} onLayout={placed(formY)}>
+            <LeaveForm screen={screen} />
+          </View>
           <LeaveRequests screen={screen} />
         </View>
       </ScrollView>
@@ -84,4 +96,10 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   );
 }
 
-const styles = StyleSheet.create({ body: { gap: 14, padding: 20 } });
+const placed =
+  (y: { current: number }) =>
+  ({ nativeEvent }: LayoutChangeEvent) => {
+    y.current = nativeEvent.layout.y;
+  };
+
+const styles = StyleSheet.create({ body: { gap: 14, padding: 20 }, form: { gap: 14 } });

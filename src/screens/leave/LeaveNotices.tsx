@@ -13,7 +13,7 @@ import { Remark } from './Remark';
 import type { LeaveScreenState } from './useLeaveScreen';
 
 /** What waits on the phone, what went wrong, and what has arrived. */
-export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
+export function LeaveNotices({ screen, onReopened }: { screen: LeaveScreenState; onReopened(): void }) {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
   const { queued, message } = screen;
@@ -21,7 +21,7 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
   const groups = [
     {
       count: refused.length,
-      refused: refused,
+      refused,
       text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.'),
     },
     {
@@ -43,8 +43,8 @@ export function LeaveNotices({ screen }: { screen: LeaveScreenState }) {
                 text={text}
               >
                 <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
-                {refused.map((item) => (
-                  <RefusedChoices key={item.id} id={item.id} what={periodText(item.payload)} />
+                {refused.map(({ id, payload }) => (
+                  <RefusedChoices key={id} id={id} what={periodText(payload)} isNamed onReopened={onReopened} />
                 ))}
               </Remark>
             </View>

@@ -59,7 +59,7 @@ function TaskSheet(props: TaskSheetProps) {
         {!isClosedTaskStatus(status) && (
           <LucrareBeforeWork isDisabled={sheet.isBusy} locale={locale} {...sheet.beforeWork} />
         )}
-        <TaskPendingStatus {...sheet.pendingStatus} />
+        <TaskPendingStatus {...sheet.pendingStatus} onReopened={sheet.openReport} />
         {canStart(status) && !blocked && (
           <ActionButton icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />
         )}
