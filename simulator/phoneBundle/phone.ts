@@ -39,7 +39,7 @@ function configurationOfBuild(): string {
 /** The changes of a phone's settings that the build's activity takes up by itself. */
 async function changesTakenUp(): Promise<string[]> {
   const activity = { $: { 'android:name': '.MainActivity', 'android:configChanges': 'orientation' } };
-  const manifest = { application: [{ activity: [activity] }], queries: [{ intent: [] }] };
+  const manifest = { application: [{ $: {}, activity: [activity] }], queries: [{ intent: [] }] };
   await configure({ config: appJson.expo }).mods.android.manifest({ modRequest: {}, modResults: { manifest } });
   return activity.$['android:configChanges'].split('|');
 }

@@ -96,6 +96,20 @@ test('a push shows the worker what the office writes, while the application is c
   expect(shown()).toEqual(['Anunț', 'Mesaj nou']);
 });
 
+test('a push is followed at once by a phone in the pocket whose connection was lost meanwhile', async () => {
+  await phone.signIn(ion);
+  await phone.consent();
+  await phone.until(() => expect(phone.backend.controls.readAgent({ workerId: ion }).hasManifest).toBe(true));
+  const { application, network, notifications, time } = phone.control;
+  application.setState('background');
+  network.disconnect();
+  await time.advance(MINUTE);
+  network.connect();
+  phone.backend.controls.sendAgentMessage({ workerId: ion, body: 'Mâine la 7', push: false });
+  await notifications.push({ data: { type: 'mobile_command_available' }, priority: 'high' });
+  expect(notifications.state().shown.map(({ content }) => content.title)).toContain('Mesaj nou');
+});
+
 test('a worker checks in and out by hand', async () => {
   await phone.signIn(mihai);
   await phone.consent();

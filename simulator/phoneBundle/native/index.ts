@@ -112,6 +112,22 @@ export async function install(world: World, outside: Outside) {
       enter(() => callable('AppRegistry').startHeadlessTask(id, name, data))();
       isStarting = false;
     });
+  /**
+   * For a push, Expo's task manager has a headless task of its own run meanwhile, and ends that with the push: timers go on
+   * as long as the JavaScript has not ended it before.
+   */
+  const runPush = async (name: string, data: unknown) => {
+    lastTask += 1;
+    const id = lastTask;
+    tasks.set(id, () => tasks.delete(id));
+    timers.resume();
+    enter(() => callable('AppRegistry').startHeadlessTask(id, 'expo-task-manager', {}))();
+    try {
+      return (await runPushTask(name, data)) ?? null;
+    } finally {
+      tasks.delete(id);
+    }
+  };
   const timing =
     (start: (run: () => void, delayMs?: number) => number) =>
     (run: (...args: unknown[]) => void, delayMs?: number, ...args: unknown[]) =>
@@ -163,11 +179,12 @@ export async function install(world: World, outside: Outside) {
         enter(() => callable('AppRegistry').runApplication('main', settings))();
       }
       link.answer('runTask', ({ name, data }) =>
-        during(async (id) => {
-          if (outside.isPushTask(name)) return (await runPushTask(name, data)) ?? null;
-          await runHeadlessTask(id, name, data);
-          return null;
-        }),
+        outside.isPushTask(name)
+          ? runPush(name, data)
+          : during(async (id) => {
+              await runHeadlessTask(id, name, data);
+              return null;
+            }),
       );
     },
     screen: renderer.screen,

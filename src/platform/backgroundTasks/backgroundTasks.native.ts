@@ -15,6 +15,9 @@ export const backgroundTasks: BackgroundTasksPort = {
   },
   async registerForPush(name, task) {
     defineTask<Record<string, unknown>>(name, ({ data }) => task(data ?? {}));
+    // The package has this one run beside each push, and ends it with the push: without it React Native stops all timers. Its
+    // own, which is registered when the package is first used, is over at once.
+    AppRegistry.registerHeadlessTask('expo-task-manager', () => () => new Promise(() => undefined));
     await registerTaskAsync(name);
   },
 };
