@@ -1,11 +1,13 @@
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
+import { permissions } from '#platform/permissions';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { followPlan } from '@/services/autoTracking/scheduleAlarms';
+import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
-import { followShiftNotices } from './notificationEffects';
+import { followShiftNotices, registerForPush } from './notificationEffects';
 import { type ShellView, StartupEffects } from './runner';
 
 beforeAll(sessionStoreStarted);
@@ -30,5 +32,19 @@ test('whoever refuses to be recorded reads from then on that he has to check in'
   await until(() => expect(told()).toEqual(Array(3).fill('Mâine la 08:00. Pontează-te când ajungi.')));
   useAuthStore.setState({ isAuthenticated: false });
   show();
+  effects.stop();
+});
+
+test('whoever allows notifications later is sent the office’s messages from then on', async () => {
+  const tell = jest.spyOn(convex, 'mutation').mockResolvedValue(null);
+  phone.permissions.set('notifications', 'undetermined');
+  phone.application.setState('active');
+  const effects = new StartupEffects([registerForPush]);
+  signIn();
+  effects.show({ session: useAuthStore.getState() } as ShellView);
+  await permissions.request('notifications');
+  await until(() =>
+    expect(tell).toHaveBeenCalledWith('pushNotifications:registerPushTokenForSession', expect.anything()),
+  );
   effects.stop();
 });

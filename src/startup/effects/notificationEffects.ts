@@ -1,3 +1,4 @@
+import { appState } from '#platform/appState';
 import { forgetPlan, renewPlannedNotices } from '@/services/autoTracking/scheduleAlarms';
 import { defaultMobileAgentWake } from '@/services/notifications/attendanceWakeHandler';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
@@ -29,8 +30,14 @@ export const registerForPush: StartupEffect = {
   name: 'push_registration',
   watches: ({ session }) => [signInKey(session)],
   start({ session }) {
-    if (signInKey(session)) void ensurePushRegistration();
-    return undefined;
+    if (!signInKey(session)) return undefined;
+    let isRegistered = false;
+    const register = async () => {
+      if (!isRegistered) isRegistered = await ensurePushRegistration();
+    };
+    void register();
+    // Whoever allows notifications later does so in front of the application, on a page or in a question of the phone's.
+    return appState.subscribe((state) => state === 'active' && void register());
   },
 };
 
