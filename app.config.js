@@ -1,4 +1,12 @@
-const { AndroidConfig, withAndroidManifest, withGradleProperties, withMainActivity } = require('expo/config-plugins');
+const { mkdirSync, writeFileSync } = require('node:fs');
+const { join } = require('node:path');
+const {
+  AndroidConfig,
+  withAndroidManifest,
+  withDangerousMod,
+  withGradleProperties,
+  withMainActivity,
+} = require('expo/config-plugins');
 
 const PUBLIC_SETTING = /^EXPO_PUBLIC_/;
 const GRADLE_PROPERTIES = {
@@ -142,6 +150,39 @@ const withMailPrograms = (config) =>
     return android;
   });
 
+/** Each but the last also has a part that can be read before the phone is unlocked for the first time. */
+const EVERYTHING = ['root', 'file', 'database', 'sharedpref']
+  .flatMap((domain) => [domain, `device_${domain}`])
+  .concat('external')
+  .map((domain) => `    <exclude domain="${domain}" path="."/>\n`)
+  .join('');
+const EXTRACTION_RULES = `<?xml version="1.0" encoding="utf-8"?>
+<data-extraction-rules>
+  <cloud-backup>
+${EVERYTHING}  </cloud-backup>
+  <device-transfer>
+${EVERYTHING}  </device-transfer>
+</data-extraction-rules>
+`;
+
+/** Since Android 12 a worker's new phone is given what the old one has, also where backups are not allowed. */
+const withNothingCopied = (config) =>
+  withAndroidManifest(
+    withDangerousMod(config, [
+      'android',
+      (android) => {
+        const folder = join(android.modRequest.platformProjectRoot, 'app/src/main/res/xml');
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(join(folder, 'extraction_rules.xml'), EXTRACTION_RULES);
+        return android;
+      },
+    ]),
+    (android) => {
+      android.modResults.manifest.application[0].$['android:dataExtractionRules'] = '@xml/extraction_rules';
+      return android;
+    },
+  );
+
 /** app.json, with what a deployment sets in the environment. The README lists the settings. */
 module.exports = ({ config }) => {
   const projectId = setting('ORVANTA_PUSH_PROJECT_ID');
@@ -160,5 +201,7 @@ module.exports = ({ config }) => {
       publicEnvironment: Object.fromEntries(Object.entries(process.env).filter(([name]) => PUBLIC_SETTING.test(name))),
     },
   };
-  return withIntentsOnce(withPhoneLock(withLargerLetters(withMailPrograms(withGradleSettings(deployed)))));
+  return withIntentsOnce(
+    withPhoneLock(withLargerLetters(withMailPrograms(withNothingCopied(withGradleSettings(deployed))))),
+  );
 };

@@ -5,6 +5,7 @@ const { filesBelow, ROOT } = require('./run');
 
 /** What each port needs. Android refuses an undeclared permission without asking the worker. */
 const PERMISSIONS = {
+  backgroundTasks: ['WAKE_LOCK'],
   attendanceCore: [
     'FOREGROUND_SERVICE',
     'FOREGROUND_SERVICE_LOCATION',
@@ -27,9 +28,20 @@ const UNWANTED_PERMISSIONS = ['READ_MEDIA_IMAGES', 'SYSTEM_ALERT_WINDOW'];
 /** Of these the application asks whether they can be opened. */
 const ASKED_LINKS = ['https', 'mailto'];
 
+const COPIED_DOMAINS = [
+  'root',
+  'file',
+  'database',
+  'sharedpref',
+  'external',
+  'device_root',
+  'device_file',
+  'device_database',
+  'device_sharedpref',
+];
+
 const NAMED_FILE = /@((?:drawable|mipmap|raw|xml)\/\w+)/g;
-/** Gradle merges the resources of libraries into the application's: those of this package, and AppCompat's. */
-const LIBRARY_RESOURCES = join(ROOT, 'node_modules/expo-secure-store/android/src/main/res');
+/** Gradle merges the resources of libraries into the application's. */
 const OF_APP_COMPAT = /\/abc_/;
 
 /** "res/drawable-hdpi/logo.9.png" is "drawable/logo". */
@@ -37,7 +49,7 @@ const resourceOf = (file) => `${basename(dirname(file)).split('-')[0]}/${basenam
 
 function missingResources(main) {
   const files = filesBelow(main);
-  const present = new Set([...files, ...filesBelow(LIBRARY_RESOURCES)].map(resourceOf));
+  const present = new Set(files.map(resourceOf));
   return files
     .filter((file) => file.endsWith('.xml'))
     .flatMap((file) =>
@@ -76,6 +88,21 @@ function faultsOfManifest(manifest) {
     faults.push("Backups are allowed: one worker's attendance could reach another phone.");
   }
   return faults;
+}
+
+/** Android copies to a new phone whatever the rules do not exclude, also where backups are not allowed. */
+function faultsOfExtraction(main, manifest) {
+  const [, name] = /android:dataExtractionRules="@xml\/(\w+)"/.exec(manifest) ?? [];
+  const path = join(main, `res/xml/${name}.xml`);
+  const rules = existsSync(path) ? readFileSync(path, 'utf8') : '';
+  const areExcluded = (way) => {
+    const [, part = ''] = new RegExp(`<${way}>(.*)</${way}>`, 's').exec(rules) ?? [];
+    return COPIED_DOMAINS.every((domain) => part.includes(`<exclude domain="${domain}" path="."/>`));
+  };
+  const isNothingCopied = ['cloud-backup', 'device-transfer'].every(areExcluded);
+  return isNothingCopied
+    ? []
+    : ["A new phone would be given the old one's preferences: see the rules in app.config.js."];
 }
 
 /** Gradle compiles the mended source of a library only where it is in place, and not the library's own archive. */
@@ -122,10 +149,12 @@ function faultsOfBuild(gradleProperties, mainActivity) {
 function faultsOfProject(folder) {
   const main = join(folder, 'app/src/main');
   const gradleProperties = readFileSync(join(folder, 'gradle.properties'), 'utf8');
+  const manifest = readFileSync(join(main, 'AndroidManifest.xml'), 'utf8');
   const [activity] = filesBelow(join(main, 'java')).filter((file) => basename(file) === 'MainActivity.kt');
   return [
     ...missingResources(main),
-    ...faultsOfManifest(readFileSync(join(main, 'AndroidManifest.xml'), 'utf8')),
+    ...faultsOfManifest(manifest),
+    ...faultsOfExtraction(main, manifest),
     ...faultsOfPatches(),
     ...faultsOfBuild(gradleProperties, readFileSync(activity, 'utf8')),
   ];
