@@ -1,6 +1,7 @@
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { DoorRow } from '@/components/hours/DoorRow';
-import { useFocusedRun } from '@/hooks/useFocusedRun';
+import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useRead } from '@/hooks/useRead';
 import { useMobileCopy } from '@/i18n';
 import { homeWaitingWords } from '@/services/worksiteQuantities/quantityRules';
 import {
@@ -16,12 +17,10 @@ export const QuantitiesHomeDoor = memo(() => {
 
 function Door() {
   const { copy } = useMobileCopy();
-  const [{ count, isRefused }, setKept] = useState({ count: 0, isRefused: false });
-  useFocusedRun('', async (isCurrent) => {
-    const waiting = await countPhoneQuantitiesWaiting().catch(() => 0);
-    const sites = await listSitesOfUnsentQuantities().catch(() => []);
-    if (isCurrent()) setKept({ count: waiting, isRefused: sites.some(({ hasRefused }) => hasRefused) });
-  });
+  const isPaused = !useIsScreenFocused();
+  const { answer: count = 0 } = useRead('waiting', countPhoneQuantitiesWaiting, { isPaused });
+  const { answer: sites } = useRead('sites', listSitesOfUnsentQuantities, { isPaused });
+  const isRefused = !!sites?.some(({ hasRefused }) => hasRefused);
   // A quantity that no longer waits may have been refused while no screen was open.
   const idle = isRefused ? 'Ai cantități refuzate de birou' : 'Notează ce s-a lucrat pe șantier';
   return (

@@ -62,7 +62,7 @@ function Materials() {
   const { copy } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
-  const { queued, opening, receipt, refreshes, refreshLists, hasMyRequests, noteStates } = screen;
+  const { queued, opening, receipt, refreshes, refreshLists, requests, noteList } = screen;
   return (
     <>
       <FieldPage
@@ -106,16 +106,16 @@ function Materials() {
           </CopyText>
         )}
         {screen.isListMissing && <HistoryError error={null} onRetry={refreshLists} />}
-        <ApproveRequestsSection refreshKey={refreshes} onState={noteStates.approvals} />
+        <ApproveRequestsSection refreshKey={refreshes} onState={noteList} />
         <SiteDeliveriesSection
           refreshKey={refreshes}
-          onState={noteStates.deliveries}
-          includeMine={hasMyRequests === true}
+          onState={noteList}
+          includeMine={requests === 'ready'}
           onReceived={refreshLists}
           onConfirmRequest={receipt.openReceipt}
         />
-        <MyRequestsSection refreshKey={screen.ownListsKey} onAvailability={screen.setHasMyRequests} />
-        {hasMyRequests === false && (
+        <MyRequestsSection refreshKey={screen.ownListsKey} onState={noteList} />
+        {requests === 'error' && (
           <WorkerMaterialHistory
             hasLocalRequests={queued.state !== 'empty'}
             confirmingId={receipt.confirmingId}
@@ -123,7 +123,7 @@ function Materials() {
             renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
           />
         )}
-        <MyConsumptionSection refreshKey={screen.ownListsKey} onState={noteStates.uses} />
+        <MyConsumptionSection refreshKey={screen.ownListsKey} onState={noteList} />
       </FieldPage>
       <RequestSheet
         form={screen.requestForm}

@@ -416,14 +416,15 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
   };
   const loadMyRequests = jest.fn(() => Promise.resolve({ rows: [row], isDone: true, cursor: null }));
   const cancelMyRequest = jest.fn(() => Promise.reject(refusal('request_not_cancellable')));
-  const onAvailability = jest.fn();
-  await showSignedIn(<MyRequestsSection refreshKey={0} {...{ loadMyRequests, cancelMyRequest, onAvailability }} />);
+  const onState = jest.fn();
+  await showSignedIn(<MyRequestsSection refreshKey={0} {...{ loadMyRequests, cancelMyRequest, onState }} />);
   await press('Retrage cererea CM-1');
   expect(cancelMyRequest).not.toHaveBeenCalled();
   await press('Sigur retrag cererea CM-1');
   await sees(/^Cererea s-a schimbat/);
   expect(cancelMyRequest.mock.calls).toEqual([[captureSession(), row]]);
-  expect([loadMyRequests.mock.calls.length, onAvailability.mock.calls]).toEqual([2, [[true], [true]]]);
+  expect(loadMyRequests).toHaveBeenCalledTimes(2);
+  expect(onState).toHaveBeenLastCalledWith('requests', 'ready');
 
   // On a silent network the list takes its time, and the button works meanwhile.
   loadMyRequests.mockReturnValue(new Promise(() => undefined));

@@ -16,6 +16,9 @@ import { useRequestForm } from './forms/useRequestForm';
 import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
 
+type ServerList = 'requests' | 'approvals' | 'deliveries' | 'uses';
+export type NoteList = (list: ServerList, state: ReadState) => void;
+
 interface Opening {
   sheet: 'request' | 'use';
   preset: Place | null;
@@ -37,13 +40,11 @@ export function useMaterialsScreen() {
   const [refreshes, setRefreshes] = useState(0);
   const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
   const [isRefreshing, setRefreshing] = useState(false);
-  const [lists, setLists] = useState<Record<string, ReadState>>({});
-  const [noteStates] = useState(() => {
-    const noteOf = (list: string) => (state: ReadState) => setLists((held) => ({ ...held, [list]: state }));
-    return { approvals: noteOf('approvals'), deliveries: noteOf('deliveries'), uses: noteOf('uses') };
-  });
-  /** Null when nobody has answered, undefined while that is open. */
-  const [hasMyRequests, setHasMyRequests] = useState<boolean | null>();
+  const [{ requests, ...others }, setLists] = useState<Partial<Record<ServerList, ReadState>>>({});
+  // What is known of a list stands while it is read again.
+  const noteList = useCallback<NoteList>((list, state) => {
+    if (state !== 'loading') setLists((held) => ({ ...held, [list]: state }));
+  }, []);
 
   const sites = useAssignedProjects();
   // What is asked while nobody answers fails, also where the phone believes that it is online. It is asked again then.
@@ -95,12 +96,11 @@ export function useMaterialsScreen() {
     ownListsKey: refreshes - (queued.answer?.length ?? 0),
     refreshLists,
     isRefreshing,
-    hasMyRequests,
-    noteStates,
+    requests,
+    noteList,
     /** What was not read yet must not look as if there were nothing. */
-    isCutOff: hasMyRequests === null || Object.values(lists).includes('offline'),
-    isListMissing: Object.values(lists).includes('error'),
-    setHasMyRequests,
+    isCutOff: [requests, ...Object.values(others)].includes('offline'),
+    isListMissing: Object.values(others).includes('error'),
     opening,
     requestForm,
     usageForm,

@@ -4,7 +4,6 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
-import type { ReadState } from '@/services/foundation/readState';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import {
   DECISION_ERRORS,
@@ -14,11 +13,12 @@ import {
   type RequestToApprove,
   SHORTEST_REASON,
 } from '@/services/materials/approvals';
+import type { NoteList } from '../useMaterialsScreen';
 
 export interface ApprovalsOptions {
   /** Each change reloads the list. */
   refreshKey?: number;
-  onState?(state: ReadState): void;
+  onState?: NoteList;
   /** Follows each accepted decision. */
   onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
@@ -40,7 +40,7 @@ export function useApprovals(options: ApprovalsOptions) {
     again: refreshKey,
     isPaused: !usePhoneIsOnline(),
   });
-  useEffect(() => onState?.(state), [onState, state]);
+  useEffect(() => onState?.('approvals', state), [onState, state]);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
   const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
   const [sendingId, setSendingId] = useState<string | null>(null);

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import type { ReadState } from '@/services/foundation/readState';
 import { loadSiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
+import type { NoteList } from '../useMaterialsScreen';
 import { DELIVERY_FORM_OPERATIONS, type DeliveryFormOperations, useDeliveryForm } from './useDeliveryForm';
 
 export interface SiteDeliveriesOptions extends Partial<DeliveryFormOperations> {
   /** Each change reloads the list. */
   refreshKey: number;
-  onState?(state: ReadState): void;
+  onState?: NoteList;
   /** Follows each confirmed transfer or order, and is to change the key. */
   onReceived?(): void;
   loadDeliveries?: typeof loadSiteDeliveries;
@@ -29,7 +29,7 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   } = useRead(JSON.stringify(session), () => loadDeliveries(session), { again: refreshKey });
   const [success, setSuccess] = useState<string | null>(null);
 
-  useEffect(() => onState?.(state), [onState, state]);
+  useEffect(() => onState?.('deliveries', state), [onState, state]);
 
   const form = useDeliveryForm({
     operations: { ...DELIVERY_FORM_OPERATIONS, ...operations },

@@ -8,15 +8,15 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import type { ReadState } from '@/services/foundation/readState';
 import { amountWords } from '@/services/materials/amountWords';
 import { declarationWords, loadMyConsumption, type MyDeclarationRow, shortDay } from '@/services/materials/myMaterials';
+import type { NoteList } from '../useMaterialsScreen';
 import { WHERE_STYLES } from './whereStyles';
 
 interface MyConsumptionSectionProps {
   /** Each change reloads the list. */
   refreshKey: number;
-  onState?(state: ReadState): void;
+  onState?: NoteList;
   loadMyConsumption?: typeof loadMyConsumption;
 }
 
@@ -26,7 +26,7 @@ export function MyConsumptionSection({ refreshKey, onState, ...props }: MyConsum
   const { session } = useWorkerSession();
   const load = props.loadMyConsumption ?? loadMyConsumption;
   const { answer: declarations, state } = useRead(JSON.stringify(session), () => load(session), { again: refreshKey });
-  useEffect(() => onState?.(state), [onState, state]);
+  useEffect(() => onState?.('uses', state), [onState, state]);
   if (!declarations?.rows.length) return null;
   return (
     <View style={fieldLayout.group}>

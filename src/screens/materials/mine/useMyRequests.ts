@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
-import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import {
@@ -12,12 +12,12 @@ import {
   type MyRequestRow,
   type MyRequestsPage,
 } from '@/services/materials/myMaterials';
+import type { NoteList } from '../useMaterialsScreen';
 
 export interface MyRequestsOptions {
   /** Each change reloads the list. */
   refreshKey: number;
-  /** Told after each load of the first page whether the list can be read at all; null when nobody answered. */
-  onAvailability(isAvailable: boolean | null): void;
+  onState?: NoteList;
   loadMyRequests?: typeof loadMyRequests;
   cancelMyRequest?: typeof cancelMyRequest;
   phoneIsOnline?: typeof phoneIsOnline;
@@ -31,42 +31,29 @@ const NOT_WITHDRAWN = 'Cererea nu a fost retrasă. Încearcă din nou.';
 export type MyRequests = ReturnType<typeof useMyRequests>;
 
 export function useMyRequests(options: MyRequestsOptions) {
-  const { refreshKey, onAvailability, loadMyRequests: loadPage = loadMyRequests } = options;
+  const { refreshKey, onState, loadMyRequests: loadPage = loadMyRequests } = options;
   const { cancelMyRequest: cancel = cancelMyRequest, phoneIsOnline: isOnline = phoneIsOnline } = options;
   const { session } = useWorkerSession();
-  /** All pages so far, as one; null while nothing is known. */
-  const [list, setList] = useState<MyRequestsPage | null>(null);
+  const first = useRead(JSON.stringify(session), () => loadPage(session), { again: refreshKey });
+  useEffect(() => onState?.('requests', first.state), [onState, first.state]);
+  /** What joins on to one reading of the first page, and to no later one. */
+  const [grown, setGrown] = useState<{ from: MyRequestsPage; page: MyRequestsPage } | null>(null);
+  const list = grown?.from === first.answer ? grown?.page : first.answer;
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   const [withdrawingId, setWithdrawingId] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const loadingMore = useOneAtATime();
   const withdrawing = useOneAtATime();
-  const tellAvailability = useLatest(onAvailability);
-  const latestList = useLatest(list);
-
-  const reads = useRef(0);
-  const load = useCallback(async () => {
-    const read = ++reads.current;
-    // Without an answer nobody knows whether this server has such a list.
-    const page = await loadPage(session).catch((failure) => (isNetworkLoss(failure) ? undefined : null));
-    if (read !== reads.current) return;
-    // What was read stays until somebody answers.
-    if (page) setList(page);
-    const hasList = !!page || latestList.current !== null;
-    tellAvailability.current(page === undefined && !hasList ? null : hasList);
-  }, [session, loadPage, tellAvailability, latestList]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks anew
-  useEffect(() => void load(), [load, refreshKey]);
+  const latest = useLatest({ from: first.answer, list });
 
   async function loadNext(): Promise<void> {
     if (!list?.cursor || list.isDone) return;
-    const read = reads.current;
+    const { from } = latest.current;
     try {
       const page = await loadPage(session, list.cursor);
-      // A reload meanwhile began the list anew, and this page does not join on to it.
-      if (read !== reads.current) return;
       const known = new Set(list.rows.map(({ requestId }) => requestId));
-      setList({ ...page, rows: [...list.rows, ...page.rows.filter(({ requestId }) => !known.has(requestId))] });
+      const rows = [...list.rows, ...page.rows.filter(({ requestId }) => !known.has(requestId))];
+      if (from) setGrown({ from, page: { ...page, rows } });
     } catch {
       setError(NO_MORE_READ);
     }
@@ -82,7 +69,11 @@ export function useMyRequests(options: MyRequestsOptions) {
       // Until the list has been read again: pressed once more, it would be told as changed by somebody else.
       const withdrawn = { ...row, status: 'cancelled', canCancel: false };
       const isWithdrawn = ({ requestId }: MyRequestRow) => requestId === row.requestId;
-      setList((held) => held && { ...held, rows: held.rows.map((one) => (isWithdrawn(one) ? withdrawn : one)) });
+      const { from, list: held } = latest.current;
+      if (from && held) {
+        const rows = held.rows.map((one) => (isWithdrawn(one) ? withdrawn : one));
+        setGrown({ from, page: { ...held, rows } });
+      }
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {
@@ -91,7 +82,7 @@ export function useMyRequests(options: MyRequestsOptions) {
       setWithdrawingId(null);
     }
     // Not awaited: on a silent network the next press would be lost meanwhile.
-    void load();
+    void first.refresh();
   }
 
   return {
