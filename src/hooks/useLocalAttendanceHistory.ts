@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
+import type { ReadState } from '@/services/foundation/readState';
 import { createLocalAttendanceHistory, type LocalHistoryPage } from '@/services/hours/localAttendanceHistory';
 import type { LocalAttendanceDisplaySnapshot } from '@/services/timeTracking/attendanceDisplayTruth';
 import { romaniaToday } from '@/utils/dayChange';
@@ -18,9 +19,7 @@ export interface LocalAttendanceHistoryOptions {
 }
 
 export interface LocalAttendanceHistoryView extends LocalHistoryPage {
-  loaded: boolean;
-  loading: boolean;
-  error: string | null;
+  state: ReadState;
   /** This phone keeps the attendance ledger. */
   available: boolean;
   enabled: boolean;
@@ -45,28 +44,25 @@ export function useLocalAttendanceHistory({
   const isOwn = (requested ?? workerId) === workerId;
   const scope =
     wanted && available && isOwn && companyId && workerId ? { companyId, workerId, fromDateKey, throughDateKey } : null;
-  const { page, loaded, loading, error, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, scope);
+  const { page, state, isReading, refresh, loadMore } = useFollowedList(createLocalAttendanceHistory, scope);
 
   const enabled = scope !== null;
-  const isRead = loaded && !error;
+  const isRead = state === 'ready';
   const coverage = isRead && !page.nextCursor ? 'complete' : 'partial';
   // Newest first: what is still to be loaded are older days.
   const [monday] = getRomaniaWeekDayKeys(romaniaToday());
   const reachesPastWeek = isRead && page.rows.length > 0 && page.rows.at(-1)!.date < monday!;
   const coverageOfWeek = reachesPastWeek ? 'complete' : coverage;
-  const readState = (error && 'error') || (loaded ? 'ready' : 'loading');
   const displaySnapshot = useMemo<LocalAttendanceDisplaySnapshot | null>(
-    () => (available ? { ...page, readState, coverage: coverageOfWeek } : null),
-    [available, page, readState, coverageOfWeek],
+    () => (available ? { ...page, readState: state, coverage: coverageOfWeek } : null),
+    [available, page, state, coverageOfWeek],
   );
   return {
     ...page,
-    loaded,
-    loading,
-    error,
+    state,
     available,
     enabled,
-    isLoading: enabled && (!loaded || loading) && !error,
+    isLoading: enabled && (isReading || state === 'loading'),
     coverage,
     displaySnapshot,
     refresh,

@@ -15,13 +15,7 @@ export interface OfficialAttendanceMirrorOptions {
   through?: number;
 }
 
-export interface OfficialAttendanceMirrorView extends OfficialAttendanceListing {
-  loaded: boolean;
-  error: string | null;
-  enabled: boolean;
-  refresh(): Promise<void>;
-  loadMore(): Promise<void>;
-}
+export type OfficialAttendanceMirrorView = OfficialAttendanceListing;
 
 /** The company's official entries of the signed-in worker, as the phone last copied them. */
 export function useOfficialAttendanceMirror({
@@ -34,14 +28,6 @@ export function useOfficialAttendanceMirror({
   const isOwn = (requested ?? workerId) === workerId;
   const isReadable = useAuthStore(hasUsableSession) && wanted && isOfflineV2Enabled() && isOwn;
   const scope = isReadable && companyId && workerId ? { companyId, workerId, from, through } : null;
-  const { page, loaded, error, refresh, loadMore } = useFollowedList(createOfficialAttendanceMirror, scope);
-  return {
-    ...page,
-    loaded,
-    error,
-    complete: page.complete && !page.nextCursor && !error,
-    enabled: scope !== null,
-    refresh,
-    loadMore,
-  };
+  const { page, state } = useFollowedList(createOfficialAttendanceMirror, scope);
+  return { ...page, complete: page.complete && !page.nextCursor && state === 'ready' };
 }

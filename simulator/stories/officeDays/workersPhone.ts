@@ -18,9 +18,9 @@ export async function startWorkersPhone(dayKey: string) {
     says: (): Says => whatScreensSay(application.screens(), dayKey, timeTrackingService.isCheckedIn()),
     /** Once the server has refused it, the calendar asks again only when somebody taps. Answers whether he had to. */
     askAgain(): boolean {
-      const { error, retry } = application.screens().calendar.feed;
-      if (error) retry();
-      return error !== null;
+      const { state, retry } = application.screens().calendar.feed;
+      if (state === 'error') retry();
+      return state === 'error';
     },
     checkIn: () => application.screens().attendance.actions.handleCheckIn(),
     /** Answers whether he may: the core has to see him at work. */

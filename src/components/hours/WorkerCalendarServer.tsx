@@ -5,7 +5,7 @@ import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useHasToken } from '@/hooks/useSessionOwner';
 import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
-import { isRead } from '@/services/foundation/readState';
+import { isRead, type ReadState } from '@/services/foundation/readState';
 import type { OfficeAccount } from '@/services/hours/homeDashboard';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { attempt } from '@/utils/attempt';
@@ -16,22 +16,22 @@ export interface WorkerCalendarFeed {
   payroll: PayrollDay[];
   /** Only then does a visit that is not listed count as missing. */
   complete: boolean;
-  loading: boolean;
+  state: ReadState;
+  needsSignIn: boolean;
   loadingMore: boolean;
-  error: string | null;
   loadMore(): void;
   /** Begins anew with the first page. */
   retry(): void;
 }
 
-export const SESSION_REQUIRED = 'attendance_history_session_required';
+const SESSION_REQUIRED = 'attendance_history_session_required';
 
 const PAGE_SIZE = 50;
 const NONE: never[] = [];
 
 /** While the server does not tell the month, what it has told of the worker's hours before. */
-export function entriesOfMonth({ entries, loading, error }: WorkerCalendarFeed, account: OfficeAccount | null) {
-  return loading || error ? (account?.myTimeEntries ?? NONE) : entries;
+export function entriesOfMonth({ entries, state }: WorkerCalendarFeed, account: OfficeAccount | null) {
+  return isRead(state) ? entries : (account?.myTimeEntries ?? NONE);
 }
 
 interface WorkerCalendarServerProps {
@@ -74,18 +74,18 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
     setFailure(codeOf(latestCause.current));
   }, [isRefused, latestCause]);
 
-  const error = isAsked ? (failure ?? (cause === undefined ? null : codeOf(cause))) : SESSION_REQUIRED;
-  const { rows, state, isLoadingMore, hasMore, loadMore, retry } = pages;
-  const isWhole = isRead(state) && payroll.answer !== undefined;
-  return useMemo(() => {
-    const loading = !error && !isWhole;
-    return {
-      entries: error ? NONE : rows,
-      payroll: (!error && payroll.answer) || NONE,
-      complete: !error && !loading && !isLoadingMore && !hasMore,
-      loading,
-      loadingMore: !error && isLoadingMore,
-      error,
+  const { rows, isLoadingMore: loadingMore, hasMore, loadMore, retry } = pages;
+  const unread = [pages.state, payroll.state].find((one) => !isRead(one));
+  const state = isAsked && !failure ? (unread ?? pages.state) : 'error';
+  const needsSignIn = !isAsked || failure === SESSION_REQUIRED;
+  return useMemo(
+    () => ({
+      entries: isRead(state) ? rows : NONE,
+      payroll: (isRead(state) && payroll.answer) || NONE,
+      complete: isRead(state) && !loadingMore && !hasMore,
+      state,
+      needsSignIn,
+      loadingMore,
       loadMore,
       retry() {
         setFailure(null);
@@ -93,6 +93,7 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
         retry();
         setTries((count) => count + 1);
       },
-    };
-  }, [error, rows, isWhole, isLoadingMore, hasMore, payroll.answer, loadMore, retry]);
+    }),
+    [state, needsSignIn, rows, payroll.answer, loadingMore, hasMore, loadMore, retry],
+  );
 }

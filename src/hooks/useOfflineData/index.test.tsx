@@ -120,7 +120,7 @@ test('phone and server tell of each visit once; without a network the phone’s 
   expect(ids()).toEqual(['e1', 'e2']);
   renewToken();
   expect(ids()).toEqual(['e1', 'e2']);
-  expect(result.current).toMatchObject({ isLoading: false, localHistory: { loaded: true } });
+  expect(result.current).toMatchObject({ isLoading: false, localHistory: { state: 'ready' } });
   act(() => phone.network.disconnect());
   await waitFor(() => expect(ids()).toEqual([entryId]));
   unmount();

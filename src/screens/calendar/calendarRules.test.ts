@@ -46,15 +46,15 @@ test.each<[string, Partial<AttendanceHistoryRow>, boolean, string]>([
   expect(transportLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
 });
 
-test.each([
+test.each<[Partial<Parameters<typeof serverNotice>[0]>, Partial<Connection>, string | null]>([
   [{ complete: true }, {}, null],
   [{ complete: true }, { isOffline: true }, 'Istoric server neactualizat / retry_feed / disabled'],
-  [{ loading: true }, {}, 'Se încarcă zilele tale…'],
-  [{ error: 'down' }, {}, 'Nu putem încărca orele aprobate acum / retry_feed'],
-  [{ error: 'no session' }, { needsSignIn: true, isOffline: true }, 'Intră din nou în cont / sign_in'],
+  [{ state: 'loading' }, {}, 'Se încarcă zilele tale…'],
+  [{ state: 'error' }, {}, 'Nu putem încărca orele aprobate acum / retry_feed'],
+  [{ state: 'error' }, { needsSignIn: true, isOffline: true }, 'Intră din nou în cont / sign_in'],
   [{ loadingMore: true }, {}, 'Mai există pontaje în această lună / load_more / disabled'],
 ])('what is said of a feed %j with %j', (state, connection, expected) => {
-  const feed = { complete: false, loading: false, loadingMore: false, error: null, ...state };
+  const feed = { complete: false, state: 'ready' as const, loadingMore: false, ...state };
   expect(summary(serverNotice(feed, { ...ONLINE, ...connection }))).toBe(expected);
 });
 

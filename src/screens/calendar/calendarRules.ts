@@ -1,3 +1,4 @@
+import type { ReadState } from '@/services/foundation/readState';
 import { approvalBadge } from '@/services/hours/entryStatus';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { entryState } from '@/services/hours/monthLedger';
@@ -123,25 +124,24 @@ function pendingButton(needsClarifying: boolean, { needsSignIn, isOffline, isSen
 
 interface FeedState {
   complete: boolean;
-  loading: boolean;
+  state: ReadState;
   loadingMore: boolean;
-  error: string | null;
 }
 
 /** Null while the server's side of the month is whole and up to date. Without a button, it is on its way. */
 export function serverNotice(
-  { complete, loading, loadingMore, error }: FeedState,
+  { complete, state, loadingMore }: FeedState,
   { isOffline, needsSignIn }: Connection,
 ): { title: string; button: NoticeButton | null } | null {
   if (complete && !isOffline) return null;
   if (needsSignIn) {
     const button = { label: 'Intră în cont', action: 'sign_in', isDisabled: false } as const;
-    return { title: 'Intră din nou în cont', button: loading && !isOffline ? null : button };
+    return { title: 'Intră din nou în cont', button: state === 'loading' && !isOffline ? null : button };
   }
   const retry = { label: 'Actualizează istoricul', action: 'retry_feed', isDisabled: isOffline } as const;
   if (isOffline) return { title: 'Istoric server neactualizat', button: retry };
-  if (error) return { title: 'Nu putem încărca orele aprobate acum', button: retry };
-  if (loading) return { title: 'Se încarcă zilele tale…', button: null };
+  if (state === 'error' || state === 'offline') return { title: 'Nu putem încărca orele aprobate acum', button: retry };
+  if (state === 'loading') return { title: 'Se încarcă zilele tale…', button: null };
   const label = loadingMore ? 'Se încarcă…' : 'Încarcă restul lunii';
   return {
     title: 'Mai există pontaje în această lună',

@@ -76,7 +76,7 @@ export function ServerNotice({ feed, connection, act }: CalendarMonthView) {
 export function PhoneNotice({ history }: CalendarMonthView) {
   const { copy } = useMobileCopy();
   if (history.coverage === 'complete') return null;
-  const isUnreadable = history.error !== null || !history.available;
+  const isUnreadable = history.state === 'error' || !history.available;
   const hasMore = history.nextCursor !== null;
   return (
     <Notice

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useMemo, useRef, useState } from 'react';
-import { entriesOfMonth, SESSION_REQUIRED, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
+import { entriesOfMonth, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
@@ -42,7 +42,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const resend = useResend(history.refresh);
   const connection: Connection = {
     isOffline: !usePhoneIsOnline(),
-    needsSignIn: feed.error === SESSION_REQUIRED || sync.expiredTokenQueueCount > 0,
+    needsSignIn: feed.needsSignIn || sync.expiredTokenQueueCount > 0,
     isSending: resend.isRunning || sync.isSyncing,
     unsentCount: sync.criticalPendingCount,
     reviewCount: sync.attendanceReviewCount,

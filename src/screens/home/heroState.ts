@@ -1,4 +1,5 @@
 import { copy } from '@/i18n/copy';
+import type { ReadState } from '@/services/foundation/readState';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
@@ -28,8 +29,7 @@ export interface HeroInput {
   >;
   history: {
     available: boolean;
-    loaded: boolean;
-    error: string | null;
+    state: ReadState;
   };
   /** Of any day. */
   visits: readonly Visit[];
@@ -67,8 +67,8 @@ const TITLES: Readonly<Record<Phase, string>> = {
 };
 
 function phaseOf({ truth, history }: HeroInput): Phase {
-  if (history.available && history.error) return 'unreadable';
-  if (history.available && !history.loaded) return 'reading';
+  if (history.available && history.state === 'error') return 'unreadable';
+  if (history.available && history.state !== 'ready') return 'reading';
   if (truth.isCheckedIn && !truth.isForgotten) return 'on_shift';
   if (truth.unknownDepartureToday) return 'unknown_departure';
   return truth.todayHours > 0 ? 'ended' : 'free';

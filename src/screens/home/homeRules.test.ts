@@ -26,7 +26,7 @@ function hero(
   return deriveHeroState({
     today: '2026-06-10',
     truth: { ...free, hoursCompleteness: 'complete', ...truth },
-    history: { available: true, loaded: true, error: null, ...history },
+    history: { available: true, state: 'ready', ...history },
     visits,
     projectName: 'Școala 3',
   });
@@ -38,9 +38,9 @@ const onSecondVisit = { isCheckedIn: true, hasEarlierVisits: true, todayHours: 5
 const night = { dayKey: '2026-06-09', todayHours: 8, workedFrom: at(-2), workedUntil: at(6) };
 
 test.each([
-  [hero(partial, { loaded: false }), ['VERIFICĂM PONTAJUL', '—', 'citim datele salvate pe telefon', null, null]],
-  [hero(partial, { error: 'locked' }), ['PONTAJ INDISPONIBIL', '—', 'apasă pentru a reîncerca', null, null]],
-  [hero({}, { available: false, loaded: false }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
+  [hero(partial, { state: 'loading' }), ['VERIFICĂM PONTAJUL', '—', 'citim datele salvate pe telefon', null, null]],
+  [hero(partial, { state: 'error' }), ['PONTAJ INDISPONIBIL', '—', 'apasă pentru a reîncerca', null, null]],
+  [hero({}, { available: false, state: 'loading' }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
   [hero({ todayHours: 6.25 }), ['ZI ÎNCHEIATĂ', '6h 15m', 'azi · 07:00–13:15', '6h 15m / 8h', null]],
   [hero({ ...onShift, todayHours: 8 }), ['ÎN TURĂ · ȘCOALA 3', '8h 0m', 'din 07:00', '8h de program', null]],
   [hero(onSecondVisit), ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'total azi · din 07:00', '5h 0m / 8h', null]],

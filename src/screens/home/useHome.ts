@@ -61,7 +61,7 @@ export function useHome() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day has another tomorrow
   const tomorrow = useMemo(() => deriveTomorrowSchedule(knownSchedule), [knownSchedule, today]);
   return {
-    isAwaited: isSessionLoading || (isWorker && !dashboard && !history.loaded && !history.error),
+    isAwaited: isSessionLoading || (isWorker && !dashboard && history.state === 'loading'),
     isFocused,
     today,
     name,
@@ -72,7 +72,7 @@ export function useHome() {
     pay: useMonthPay(dashboard?.payroll),
     weekStats,
     localEntries,
-    recordedVisits: history.available && !history.loaded ? null : localEntries,
+    recordedVisits: history.available && history.state !== 'ready' ? null : localEntries,
     localComplete: history.available && history.coverage === 'complete',
     tomorrow,
     work: useMemo(() => ({ schedule, projects, ready }), [schedule, projects, ready]),

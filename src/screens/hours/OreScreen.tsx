@@ -51,9 +51,9 @@ function OreHistory() {
   );
 }
 
-function LocalHistoryNotice({ localHistory: { available, error, coverage, isLoading, refresh } }: HoursHistory) {
+function LocalHistoryNotice({ localHistory: { available, state, coverage, isLoading, refresh } }: HoursHistory) {
   const { copy } = useMobileCopy();
-  if (available && error) {
+  if (available && state === 'error') {
     return (
       <TextLink
         accessibilityLabel={copy('Istoricul de pe telefon nu poate fi citit. Reîncearcă')}
@@ -79,7 +79,7 @@ function Body(history: HoursHistory) {
       />
     );
   }
-  if (state === 'empty' && !localHistory.error) {
+  if (state === 'empty') {
     return (
       <CentredNotice
         body={copy(
@@ -102,8 +102,8 @@ function Body(history: HoursHistory) {
       {localHistory.nextCursor !== null && (
         <TextLink
           accessibilityLabel={copy('Încarcă următoarele înregistrări de pe telefon')}
-          isDisabled={localHistory.loading}
-          label={copy(localHistory.loading ? 'Se încarcă…' : 'Mai multe înregistrări de pe telefon')}
+          isDisabled={localHistory.isLoading}
+          label={copy(localHistory.isLoading ? 'Se încarcă…' : 'Mai multe înregistrări de pe telefon')}
           onPress={localHistory.loadMore}
         />
       )}

@@ -41,9 +41,9 @@ const NO_FEED: WorkerCalendarFeed = {
   entries: [],
   payroll: [],
   complete: false,
-  loading: true,
+  state: 'loading',
+  needsSignIn: false,
   loadingMore: false,
-  error: null,
   loadMore: () => undefined,
   retry: () => undefined,
 };

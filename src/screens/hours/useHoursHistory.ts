@@ -26,6 +26,7 @@ export function useHoursHistory() {
   const payrollDays = payroll?.days;
   const rows = useMemo(() => buildHoursRows({ visits, payrollDays, todayKey }), [visits, payrollDays, todayKey]);
 
+  const isPhoneUnread = localHistory.state === 'error';
   const [chosen, setChosen] = useState<{ row: HoursRow; isDisputed: boolean } | null>(null);
   return {
     rows,
@@ -33,7 +34,7 @@ export function useHoursHistory() {
     localHistory,
     visits,
     pay: useMonthPay(payroll),
-    state: localHistory.isLoading ? 'loading' : stateOfList(server.state, rows),
+    state: localHistory.isLoading ? 'loading' : stateOfList(isPhoneUnread ? 'error' : server.state, rows),
     lacksServer: server.state === 'offline' || server.state === 'error',
     /** As it is now: the office may decide while its sheet is open. */
     chosenRow: chosen && (rows.find(({ key }) => key === chosen.row.key) ?? chosen.row),

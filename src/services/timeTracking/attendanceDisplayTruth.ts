@@ -4,6 +4,7 @@ import { isSameVisit } from '@/database/offlineV2/sameVisit';
 import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { type ActiveSession, visitOf } from '@/services/attendanceCore/activeSessionPointer';
+import type { ReadState } from '@/services/foundation/readState';
 import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import {
   isOverInCore,
@@ -22,7 +23,7 @@ import type { HoursCompleteness } from '@/utils/workerWeekStats';
 
 /** What the phone's own ledger says of the signed-in worker. */
 export interface LocalAttendanceDisplaySnapshot {
-  readState?: 'loading' | 'ready' | 'error';
+  readState?: ReadState;
   /** Of any day. */
   latestEntry: AttendanceHistoryRow | null;
   activeEntry: OpenCanonicalSession | null;

@@ -12,9 +12,9 @@ export function HistoryCard({ screen: { history } }: { screen: PontajScreenState
   return (
     <View style={[layout.card, styles.card]}>
       <FontScaleText accessibilityRole="header" style={[type.kicker, type.centred]}>
-        {copy(history.error ? 'PONTAJ INDISPONIBIL' : 'VERIFICĂM PONTAJUL')}
+        {copy(history.state === 'error' ? 'PONTAJ INDISPONIBIL' : 'VERIFICĂM PONTAJUL')}
       </FontScaleText>
-      {history.error ? (
+      {history.state === 'error' ? (
         <Button
           accessibilityLabel={copy('Reîncearcă citirea pontajului de pe telefon')}
           label={copy('Reîncearcă')}

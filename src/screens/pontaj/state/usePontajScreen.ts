@@ -56,7 +56,7 @@ export function usePontajScreen() {
   const mode = config.mode ?? 'manual';
   const { isCheckedIn } = truth;
   const isRecovering = !tracking.hasHydratedSession;
-  const isHistoryReady = !history.available || (history.enabled && history.loaded && !history.error);
+  const isHistoryReady = !history.available || (history.enabled && history.state === 'ready');
   const view = derivePontajView({
     ...native,
     owner,
