@@ -57,7 +57,7 @@ export async function startKiosk(site: Kept) {
       for (const digit of pin) pad?.pressKey(digit as '1');
       let answer = await read(({ result }) => result);
       if (answer?.question) {
-        if (isLeaving !== (answer.question.asks === 'isLeaving')) {
+        if (isLeaving !== (answer.question.asks !== 'isBack')) {
           shown.terminal!.deny(worker);
           return isLeaving ? 'left' : 'came';
         }

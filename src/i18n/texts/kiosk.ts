@@ -43,7 +43,8 @@ export const kioskTexts = {
   'Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.':
     'The manager has to sign in again. What is recorded here stays on the phone until then.',
   'Închizi chioșcul?': 'Close the kiosk?',
-  'Cât chioșcul e închis, nu se pot ponta la plecare.': 'While the kiosk is closed they cannot check out here.',
+  'Cât chioșcul e închis, nimeni nu se poate ponta la plecare aici.':
+    'While the kiosk is closed nobody can check out here.',
   'Rămâne deschis': 'Keep it open',
   'Închide chioșcul': 'Close the kiosk',
   'Deschizi linkul?': 'Open the link?',

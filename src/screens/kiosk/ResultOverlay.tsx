@@ -17,9 +17,9 @@ import type { ChosenWorker } from './useTerminal';
 interface ResultOverlayProps {
   result: KioskAuthResult;
   passedAt: number | undefined;
-  /** He leaves already, is back already, or has come to another day's work. */
+  /** He leaves, or is back already. */
   onConfirm(worker: ChosenWorker): void;
-  /** He stays at work, or away from it. After a long day he leaves now. */
+  /** He stays at work, or away from it, or has come to another day's work. */
   onDeny(worker: ChosenWorker): void;
 }
 
@@ -39,7 +39,7 @@ const HOUR_MS = 3_600_000;
 const QUESTIONS = {
   isLeaving: { since: 'Te-ai pontat la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
   isBack: { since: 'Ai plecat la {{time}}.', no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
-  isNextDay: { since: 'Te-ai pontat la {{time}}.', no: 'Nu, plec acum', yes: 'Da, lucrez din nou' },
+  isNextDay: { since: 'Te-ai pontat la {{time}}.', no: 'Da, lucrez din nou', yes: 'Nu, plec acum' },
 } as const;
 
 /** What his last visit lacks. */

@@ -98,8 +98,8 @@ test('after a long day he leaves, or has come to the next one, as he says', asyn
     await pass(5000);
   }
   expect(record.mock.calls).toEqual([
-    ['ion', 'Ion', 'nfc', true],
     ['ion', 'Ion', 'nfc', false],
+    ['ion', 'Ion', 'nfc', true],
   ]);
 });
 

@@ -153,16 +153,16 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (!live.isProcessing) void authenticate(() => kioskService.authenticateWithNfc(), KIOSK_ERRORS.cardRead);
   }
 
-  const isNextDay = result?.question?.asks === 'isNextDay';
-
   /** The kiosk knows whether he is at work: it records the other. */
-  function record({ id, name }: ChosenWorker, hasComeAgain = false) {
+  function confirm({ id, name }: ChosenWorker, isNextDay = false) {
     if (live.isProcessing) return;
-    void authenticate(() => kioskService.processCheckInOut(id, name, mode, hasComeAgain), KIOSK_ERRORS.authentication);
+    void authenticate(() => kioskService.processCheckInOut(id, name, mode, isNextDay), KIOSK_ERRORS.authentication);
   }
 
-  const confirm = (worker: ChosenWorker) => record(worker, isNextDay);
-  const deny = (worker: ChosenWorker) => (isNextDay ? record(worker) : stay());
+  function deny(worker: ChosenWorker) {
+    if (result?.question?.asks === 'isNextDay') confirm(worker, true);
+    else stay();
+  }
 
   function stay() {
     setResult(null);

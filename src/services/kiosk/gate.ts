@@ -50,7 +50,7 @@ async function isWanted(title: string, message: string, buttons: readonly [strin
 async function isToBeClosed(present: readonly string[]): Promise<boolean> {
   if (present.length === 0) return true;
   const count = copy('{{count}} prezenți', { count: present.length });
-  const message = `${count}: ${present.join(', ')}.\n\n${copy('Cât chioșcul e închis, nu se pot ponta la plecare.')}`;
+  const message = `${count}: ${present.join(', ')}.\n\n${copy('Cât chioșcul e închis, nimeni nu se poate ponta la plecare aici.')}`;
   return isWanted(copy('Închizi chioșcul?'), message, [copy('Rămâne deschis'), copy('Închide chioșcul')]);
 }
 
