@@ -283,7 +283,8 @@ class Workday {
     if (progress.hasToStayAway) return console.log('He stays at home');
     const began = progress.began!;
     const last = progress.truth.stays.at(-1);
-    const isBackInTime = time.now() < (last?.awaitedUntil ?? 0);
+    // Both ends of a lunch that he tells the kiosk are those of two visits.
+    const isBackInTime = !last?.isLeftByKiosk && time.now() < (last?.awaitedUntil ?? 0);
     delete last?.awaitedUntil;
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
     if (last && isBackInTime) {
@@ -320,9 +321,8 @@ class Workday {
     const { place } = phone.position.state();
     phone.position.place(isNear && place ? { ...place, latitude: place.latitude + NEARBY } : FAR_AWAY);
     stay.left = [progress.began!, time.now()];
-    const isAwaited = stay.by === 'core' && !stay.isLeftByKiosk && !stay.leftUnwatched;
-    if (isAwaited && day.lunchBreak)
-      stay.awaitedUntil = Math.min(time.now() + day.lunchBreak * MINUTE, this.shiftEnd());
+    const isSeen = (stay.by === 'core' || day.kind === 'noticedAtKiosk') && !stay.leftUnwatched;
+    if (isSeen && day.lunchBreak) stay.awaitedUntil = Math.min(time.now() + day.lunchBreak * MINUTE, this.shiftEnd());
   }
 
   private shiftEnd(): number {

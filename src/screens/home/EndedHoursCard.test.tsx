@@ -4,7 +4,7 @@ import { press, showSignedIn } from '@/components/testing';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { publishedPolicy } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { scheduledDutyStop } from '@/services/autoTracking/scheduleTimerService';
+import { scheduledDutyStop } from '@/services/autoTracking/scheduleTimerService/timerState';
 import { BOGDAN } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { EndedHoursCard } from './EndedHoursCard';

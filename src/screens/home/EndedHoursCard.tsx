@@ -7,7 +7,7 @@ import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { scheduledDutyStop } from '@/services/autoTracking/scheduleTimerService';
+import { scheduledDutyStop } from '@/services/autoTracking/scheduleTimerService/timerState';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { captureSession } from '@/store/signedIn';
 import { timers } from '@/utils/time';

@@ -24,7 +24,6 @@ import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerSt
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
 export { type AutomationSchedule, type ScheduledShift, toAutomationSchedule, type WeeklyScheduleEntry } from './shifts';
-export { scheduledDutyStop } from './timerState';
 
 /** What puts a scheduled check-in or check-out on record. */
 export interface ScheduledTracking {

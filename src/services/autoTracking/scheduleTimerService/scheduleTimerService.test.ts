@@ -13,8 +13,9 @@ import { getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import { type AutomationSchedule, ScheduleTimerService, scheduledDutyStop } from '.';
+import { type AutomationSchedule, ScheduleTimerService } from '.';
 import { planNotices } from './notices';
+import { scheduledDutyStop } from './timerState';
 
 const STATE_KEY = '@schedule_timer_state';
 const MINUTE = 60_000;
