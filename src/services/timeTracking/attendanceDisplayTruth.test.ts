@@ -31,6 +31,12 @@ function row(id: string, changes: Partial<AttendanceHistoryRow> = {}): Attendanc
   } as AttendanceHistoryRow;
 }
 
+/** Of which this phone knows nothing itself. */
+const openAtOffice = (checkIn: number) => ({
+  ...row('a', { checkIn, operationalState: 'active' }),
+  localEntryId: undefined,
+});
+
 function openEntry(changes: Partial<OpenCanonicalSession> = {}): OpenCanonicalSession {
   return {
     ...OWNER,
@@ -152,7 +158,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     'who came by the kiosk is at work, whatever his phone knows of other days',
     {
       canonical: ledger({ rows: [row('b', { checkIn: NOW - 30 * HOUR })] }),
-      entries: [{ ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' }],
+      entries: [openAtOffice(NOW - 2 * HOUR)],
     },
     { isCheckedIn: true, todayHours: 2, workedFrom: NOW - 2 * HOUR, hasEarlierVisits: false },
   ],
@@ -161,15 +167,20 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     {
       now: NOW + 8 * HOUR,
       canonical: ledger(),
-      entries: [{ ...row('a'), checkIn: NOW - 9 * HOUR, checkOut: null, operationalState: 'active' }],
+      entries: [openAtOffice(NOW - 9 * HOUR)],
     },
     { todayHours: 17, runningSince: NOW - 9 * HOUR },
+  ],
+  [
+    'who has just left is not, though a row of the phone was read before that',
+    { canonical: ledger({ rows: [row('a', { operationalState: 'active' })] }) },
+    { isCheckedIn: false, isForgotten: false },
   ],
   [
     'one that he forgot to end there the day before adds no hours, and he can come to work on a new phone',
     {
       canonical: ledger(),
-      entries: [{ ...row('a'), checkIn: NOW - 30 * HOUR, checkOut: null, operationalState: 'active' }],
+      entries: [openAtOffice(NOW - 30 * HOUR)],
     },
     { isCheckedIn: false, isForgotten: true, todayHours: 0, runningSince: null },
   ],
@@ -177,7 +188,7 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
     'nor does he read of it once he has come again',
     {
       canonical: ledger(),
-      entries: [row('b'), { ...row('a'), checkIn: NOW - 30 * HOUR, checkOut: null, operationalState: 'active' }],
+      entries: [row('b'), openAtOffice(NOW - 30 * HOUR)],
     },
     { isCheckedIn: false, isForgotten: false, todayHours: 6 },
   ],
@@ -302,7 +313,7 @@ test('a clock that is set in mid-visit adds no hour to it, and takes none', () =
   const kept = jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(-HOUR);
   expect(hours(0, null)).toBe(1);
   kept.mockRestore();
-  const served = { ...row('a'), date: NOW, checkIn: NOW - 2 * HOUR, checkOut: null, operationalState: 'active' };
+  const served = openAtOffice(NOW - 2 * HOUR);
   offset.mockReturnValue(-HOUR);
   const told = { canonical: ledger(), entries: [served] };
   expect(truth(told).todayHours).toBe(1);

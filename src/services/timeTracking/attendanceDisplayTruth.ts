@@ -110,12 +110,12 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const held = canonical ? ledger.open && mapOfflineV2EntryToActiveSession(ledger.open) : input.localActiveSession;
   const local = (isReady && held) || null;
   const own = local ?? native;
-  const running = !own && isReady ? visits.find((visit) => isRunningShift(visit, now)) : undefined;
+  // What the phone has recorded itself it has told by now: a row of it may be older than that.
+  const ofOffice = own || !isReady ? [] : visits.filter(({ localEntryId }) => !localEntryId);
+  const running = ofOffice.find((visit) => isRunningShift(visit, now));
   const activeSession = own ?? mapServerEntryToActiveSession(running);
 
-  const toldByOffice = own
-    ? visits.find((visit) => isSettledArrival(visit, own))
-    : (running ?? (isReady ? findForgotten(visits) : undefined));
+  const toldByOffice = own ? visits.find((visit) => isSettledArrival(visit, own)) : (running ?? findForgotten(visits));
   const openSince = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const isForgotten =
@@ -187,7 +187,7 @@ function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }:
 
 /** Nobody has told the office when he left, and he has not come since. This phone has nothing to end: he can come anew. */
 function findForgotten([latest]: readonly ShownEntry[]): ShownEntry | undefined {
-  return latest && isOpen(latest) && !latest.hasLeft ? latest : undefined;
+  return latest && !latest.localEntryId && !latest.hasLeft && isOpen(latest) ? latest : undefined;
 }
 
 /** Null once another visit of today has hours, or wants them. */
