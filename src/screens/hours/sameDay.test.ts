@@ -1,3 +1,4 @@
+import { clock } from '#platform/clock';
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
 import { describeRecentEntry } from '@/services/hours/entryWording';
 import { deriveHomeWeek, type OfficeAccount } from '@/services/hours/homeDashboard';
@@ -24,6 +25,7 @@ interface Day {
 /** What each page says, with a network or without: then nobody tells the month. */
 function say({ at, office = [], phone = [] }: Day, isOnline: boolean) {
   const now = romaniaWallTimeToInstant(TODAY, at);
+  jest.spyOn(clock, 'now').mockReturnValue(now);
   const account: OfficeAccount = {
     ...{ myStats: {}, todayEntry: null, payroll: null, schedule: null, savedAt: now },
     myTimeEntries: office,
@@ -163,6 +165,12 @@ test.each<[string, Day, isAtWork: boolean, hours: number]>([
     },
     false,
     8,
+  ],
+  [
+    'goes on with a visit that the office has withdrawn',
+    { at: 12, phone: [synced(TODAY, 7, null, { isWithdrawn: true })] },
+    true,
+    5,
   ],
   ['has had a visit withdrawn', { at: 18, phone: [synced(TODAY, 7, 9, { isWithdrawn: true })] }, false, 0],
 ])('home, week, list and calendar say the same of who %s', (_, day, isAtWork, hours) => {

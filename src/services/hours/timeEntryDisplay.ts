@@ -11,10 +11,10 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { isLongerThanAnyShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { isLongerThanAnyShift, isRunningShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { officeTime, phoneTime } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import { deductedBreakMinutes, isRefusedByOffice, isShadowedEntry } from './entryStatus';
@@ -86,6 +86,8 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
   });
   const paired = new Set(pairs.values());
   const unpaired = canonical.filter((row) => !paired.has(row) && !isCovered(row));
+  // Whatever the office has made of it, the worker is still there, and every screen says so.
+  const isRefused = (row: AttendanceHistoryRow) => isRefusedByOffice(row) && !isRunningShift(row, phoneTime.now());
   const doubles = findPossibleDoubles(unpaired, shown);
   const mark = <Row extends object>(row: Row) =>
     doubles.has(row) ? { ...row, hoursExcludedFromTotals: true, hasConflict: true } : row;
@@ -98,7 +100,7 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
   return newestFirst([
     ...unpaired.map(
       (row): DisplayTimeEntry => ({
-        ...(isRefusedByOffice(row) ? { ...row, hoursWorked: null, isRefused: true } : mark(row)),
+        ...(isRefused(row) ? { ...row, hoursWorked: null, isRefused: true } : mark(row)),
         __local: row._isLocal,
       }),
     ),
@@ -212,7 +214,6 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   const isCheckOutOther = (row.checkOut ?? null) !== (visit.checkOut && byOffice(visit.checkOut, visit.clockOffsetMs));
   const isOpenHere = isAttendanceOperationallyActive(visit.checkOut, visit.operationalState);
   const isOpenThere = isAttendanceOperationallyActive(row.checkOut, row.operationalState);
-  // Whatever the office has made of it, the worker is still there, and every screen says so.
   if (isOpenHere && !isOpenThere) return { ...row, ...visit, _id: row._id, __local: visit._isLocal, hasConflict: true };
   const lacksDeparture = isOpenThere && !isOpenHere;
   if (visit.syncState === 'resolved_by_review' || (isSettledByPerson(row) && !lacksDeparture)) {
