@@ -1,13 +1,15 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { useLocalSearchParams } from 'expo-router';
 import { press, showSignedIn } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { retrySavedWorkerDocumentConfirmation } from '@/services/mobileAgent/bridge';
+import * as cachedDocuments from '@/services/mobileAgent/documents/cachedDocuments';
 import { useAuthStore } from '@/store/authStore';
 import { DocumenteTerenScreen } from './DocumenteTerenScreen';
 
-jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: () => ({}) }));
+jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: jest.fn(() => ({})) }));
 
 const NOT_LOADED = /^Documentele nu au putut fi încărcate/;
 const FORM = {
@@ -77,6 +79,17 @@ test('more signed documents join the list once each, also after a page that got 
     expect(screen.getAllByRole('button', { name: /Deschide copia/, disabled: false })).toHaveLength(3),
   );
   expect(screen.queryByText('Mai multe documente')).toBeNull();
+});
+
+test('without a network a document that the phone does not keep is not called withdrawn', async () => {
+  jest.spyOn(cachedDocuments, 'getOfflineWorkerDocumentSignIntent').mockResolvedValue(FORM as never);
+  jest.mocked(useLocalSearchParams).mockReturnValue({ signIntentId: 'another' });
+  phone.network.disconnect();
+  await showSignedIn(<DocumenteTerenScreen />);
+  await screen.findByText(/^Fără internet nu putem verifica documentele de semnat/);
+  expect(screen.queryByText(/nu mai este disponibil/)).toBeNull();
+  phone.network.connect();
+  jest.mocked(useLocalSearchParams).mockReturnValue({});
 });
 
 test('a signature stays when the session is renewed before the tap or after it, and goes out under the new token', async () => {

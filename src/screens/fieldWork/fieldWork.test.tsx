@@ -376,6 +376,21 @@ test('the next worker sees neither the list nor the review queue, not for a mome
   await sees('Nimic de verificat acum.');
 });
 
+test('the way to the reviews stays when only their list cannot be read', async () => {
+  const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: false };
+  agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
+  const query = jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('Server Error'));
+  await showSignedIn(<TerenScreen />);
+  await screen.findByRole('button', { name: 'De verificat' }, PATIENCE);
+  screen.unmount();
+
+  await showSignedIn(<VerificareScreen />);
+  await sees('Lista nu se poate citi acum. Ai nevoie de semnal, iar serverul trebuie să fie la zi.');
+  query.mockResolvedValue({ rows: [] });
+  await press('Încearcă din nou');
+  await sees('Nimic de verificat acum.');
+});
+
 test('whose session is over does not see the list either, though the phone still has his token', async () => {
   await showSignedIn(<TerenScreen />);
   await sees('Zid');

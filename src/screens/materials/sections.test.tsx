@@ -538,6 +538,22 @@ describe('what the office has for him', () => {
     phone.network.connect();
   });
 
+  test.each(['listSiteDeliveries', 'listRequestsToApprove', 'listMyConsumption'])(
+    'is not missed without a word when only %s fails',
+    async (name) => {
+      const answer = jest.mocked(singleCalls.query).getMockImplementation()!;
+      const query = jest.mocked(singleCalls.query).mockImplementation(async (...call) => {
+        if (call[0].includes(name)) throw new Error('Server Error');
+        return answer(...call);
+      });
+      await showSignedIn(<MaterialeScreen />);
+      await sees('Nu putem încărca cererile acum');
+      query.mockImplementation(answer);
+      await press('Încearcă din nou');
+      await waitUntilGone(() => screen.queryAllByText('Nu putem încărca cererile acum'));
+    },
+  );
+
   test('comes as soon as somebody answers on a network that the phone took for a good one', async () => {
     const isConnected = jest.mocked(convex.isConnected).mockReturnValue(false);
     await showSignedIn(<MaterialeScreen />);
