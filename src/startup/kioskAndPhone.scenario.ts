@@ -49,7 +49,10 @@ export async function typePin(at: number, link: string | null) {
     await kioskService.setProject(SITE.projectId, SITE.projectName);
     await kioskService.registerPin(workers.ion, 'Ion', PIN);
   }
-  const answer = await kioskService.authenticateWithPin(workers.ion, PIN);
+  let answer = await kioskService.authenticateWithPin(workers.ion, PIN);
+  // It has had him at work overnight: he says that he has come.
+  if (answer.question?.asks === 'isNextDay')
+    answer = await kioskService.processCheckInOut(workers.ion, 'Ion', 'pin', true);
   if (!answer.success) throw new Error(`The kiosk refused him: ${JSON.stringify(answer)}`);
   await send();
   return answer.isCheckOut ? 'left' : 'came';

@@ -61,7 +61,7 @@ const DAYS: [steps: Step[], hours: string[], asked?: string][] = [
   ],
   [
     [
-      ['kiosk', '07:01', 'left'],
+      ['kiosk', '07:01', 'came'],
       ['phone', '07:04', 'came'],
       ['phone', '16:00', 'left'],
     ],
