@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { isCompleteOwner } from '@/store/authStore';
 import { useSessionOwner } from './useSessionOwner';
+import { useStateOf } from './useStateOf';
 
 export function useEnteredDraft<Value>(form: string, subject: string | null): EnteredDraft<Value> {
   const { companyId, workerId } = useSessionOwner();
@@ -23,4 +24,40 @@ export function useEntered<Value>(form: string, subject: string | null, initial:
   const { value = initial } = useStore(draft.store);
   const set = (next: Value) => draft.set(JSON.stringify(next) === JSON.stringify(initial) ? undefined : next);
   return [value, set] as const;
+}
+
+/**
+ * For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. What he can only
+ * choose is shown, and not kept.
+ */
+export function useEnteredForm<Form extends object>(
+  form: string,
+  subject: string | null,
+  initial: Form,
+  says: (form: Form) => boolean,
+  site: string | null = null,
+) {
+  const draft = useEnteredDraft<Form>(form, subject);
+  const { value, meant } = useStore(draft.store);
+  const [chosen, choose] = useStateOf(`${form} ${subject}`, initial);
+  const shown = value ?? chosen;
+  const here = { projectId: site, taskId: null };
+  return {
+    value: shown,
+    meant,
+    edit(change: Partial<Form>): void {
+      const next = { ...shown, ...change };
+      choose(next);
+      draft.set(says(next) ? next : undefined, here);
+    },
+    makeTodays(change: Partial<Form> = {}): void {
+      draft.clear();
+      draft.set({ ...shown, ...change }, here);
+    },
+    /** It was sent. */
+    clear(): void {
+      choose(initial);
+      draft.clear();
+    },
+  };
 }

@@ -38,7 +38,7 @@ export function UsageFields({ usage, onEdit, tasks, isDisabled }: UsageFieldsPro
         {amount('hours', copy('Ore'), 6)}
         {amount('litres', copy('Litri'), 8)}
       </View>
-      {tasks.length > 0 && (
+      {(tasks.length > 0 || usage.taskId) && (
         <Choices
           chosen={usage.taskId}
           isDisabled={isDisabled}
@@ -46,6 +46,9 @@ export function UsageFields({ usage, onEdit, tasks, isDisabled }: UsageFieldsPro
           onChoose={(taskId) => onEdit({ taskId })}
           options={[
             { value: null, text: copy('Nicio lucrare anume') },
+            ...(usage.taskId && !tasks.some(({ id }) => id === usage.taskId)
+              ? [{ value: usage.taskId, text: copy('Lucrare') }]
+              : []),
             ...tasks.map(({ id, title }) => ({ value: id, text: title })),
           ]}
         />

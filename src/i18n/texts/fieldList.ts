@@ -7,7 +7,6 @@ export const fieldListTexts = {
   'Mai multe': 'More',
   'Ai confirmat predarea. Pagina se actualizează la următoarea citire.':
     'You confirmed the handover. The page updates at the next read.',
-  'Notez orele de azi': 'Log today’s hours',
   Litri: 'Litres',
   'Pentru ce lucrare? (opțional)': 'For which task? (optional)',
   'Nicio lucrare anume': 'No particular task',

@@ -8,8 +8,11 @@ type Reopening = (refused: RefusedEntry & Pick<FieldAction, 'companyId' | 'worke
 
 export const reopenMachine =
   (form: keyof MachineForms): Reopening =>
-  async ({ companyId, workerId, operationId, subject: { subjectId }, payload }) => {
-    const value = { ...machineFormOf[form](payload), corrects: operationId };
-    await enterUnlessBegun({ companyId, workerId, form, subject: subjectId }, value);
+  async (refused) => {
+    const { companyId, workerId, subject, payload } = refused;
+    const { subjectId } = subject;
+    const meant = meantByRefused(refused);
+    const value = machineFormOf[form]({ ...payload, taskId: meant.taskId });
+    await enterUnlessBegun({ companyId, workerId, form, subject: subjectId }, value, meant);
     return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subjectId)}`;
   };

@@ -37,9 +37,9 @@ const toSend: Partial<Record<FieldActionType, () => Promise<unknown>>> = {
     return { payload, corrects: sent!.corrects, subject: { projectId } };
   },
   async equipment_defect() {
-    const { value } = await enteredDrafts.load({ ...owner, form: 'equipment_defect', subject: 'excavator' });
-    const { corrects, reason } = value as Record<string, string>;
-    return { payload: { action: 'report', reason }, corrects };
+    const { value, meant } = await enteredDrafts.load({ ...owner, form: 'equipment_defect', subject: 'excavator' });
+    const { reason } = value as Record<string, string>;
+    return { payload: { action: 'report', reason }, corrects: meant?.corrects };
   },
 };
 

@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { Banner, Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { MachineFacts } from '@/components/machines/MachineFacts';
 import { UsageFields } from '@/components/machines/UsageFields';
@@ -64,21 +65,23 @@ function PendingHandOver({ actions, isBusy }: Props) {
   );
 }
 
-function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }: Props) {
+function Usage({ actions: { usage, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const { value, meant, edit } = usage;
   return (
-    <View key={usage.corrects} style={card}>
-      <Heading text={copy('Notez orele de azi')} />
-      <UsageFields onEdit={editUsage} tasks={taskChoices} usage={usage} />
+    <View key={meant?.corrects} style={card}>
+      <Heading text={copy('Notez orele')} />
+      <EntryDay meant={meant} onToday={() => usage.makeTodays({ taskId: null })} />
+      <UsageFields onEdit={edit} tasks={taskChoices} usage={value} />
       <TextField
-        autoFocus={!!usage.corrects}
+        autoFocus={!!meant?.corrects}
         label={copy('Observație opțională')}
         maxLength={2000}
-        onChangeText={(notes) => editUsage({ notes })}
-        value={usage.notes}
+        onChangeText={(notes) => edit({ notes })}
+        value={value.notes}
       />
       <Button
-        isDisabled={isBusy || !(usage.hours + usage.litres).trim()}
+        isDisabled={isBusy || !(value.hours + value.litres).trim()}
         label={copy('Salvează utilizarea')}
         onPress={saveUsage}
       />
@@ -86,30 +89,32 @@ function Usage({ actions: { usage, editUsage, taskChoices, saveUsage }, isBusy }
   );
 }
 
-function Inspection({ actions: { inspection, editInspection, saveInspection }, isBusy }: Props) {
+function Inspection({ actions: { inspection, saveInspection }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const { value, meant, edit } = inspection;
   return (
-    <View key={inspection.corrects} style={card}>
+    <View key={meant?.corrects} style={card}>
       <Heading text={copy('Inspecție rapidă')} />
-      <Choices<typeof inspection.verdict>
-        chosen={inspection.verdict}
+      <EntryDay meant={meant} onToday={inspection.makeTodays} />
+      <Choices<typeof value.verdict>
+        chosen={value.verdict}
         isDisabled={isBusy}
-        onChoose={(verdict) => editInspection({ verdict })}
+        onChoose={(verdict) => edit({ verdict })}
         options={[
           { value: 'functional', text: copy('Funcțional') },
           { value: 'defective', text: copy('Defect'), isWarning: true },
         ]}
       />
       <TextField
-        autoFocus={!!inspection.corrects}
+        autoFocus={!!meant?.corrects}
         label={copy('Ce ai verificat?')}
         maxLength={2000}
         multiline
-        onChangeText={(note) => editInspection({ note })}
-        value={inspection.note}
+        onChangeText={(note) => edit({ note })}
+        value={value.note}
       />
       <Button
-        isDisabled={isBusy || inspection.note.trim().length < 3}
+        isDisabled={isBusy || value.note.trim().length < 3}
         label={copy('Salvează inspecția')}
         onPress={saveInspection}
         variant="secondary"
@@ -118,21 +123,23 @@ function Inspection({ actions: { inspection, editInspection, saveInspection }, i
   );
 }
 
-function Defect({ actions: { defect, editDefect, saveDefect }, isBusy }: Props) {
+function Defect({ actions: { defect, saveDefect }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const { value, meant, edit } = defect;
   return (
-    <View key={defect.corrects} style={card}>
+    <View key={meant?.corrects} style={card}>
       <Heading text={copy('Raportează un defect')} />
+      <EntryDay meant={meant} onToday={defect.makeTodays} />
       <TextField
-        autoFocus={!!defect.corrects}
+        autoFocus={!!meant?.corrects}
         label={copy('Ce nu funcționează?')}
         maxLength={2000}
         multiline
-        onChangeText={editDefect}
-        value={defect.reason}
+        onChangeText={(reason) => edit({ reason })}
+        value={value.reason}
       />
       <Button
-        isDisabled={isBusy || !defect.reason.trim()}
+        isDisabled={isBusy || !value.reason.trim()}
         label={copy('Salvează defectul')}
         onPress={saveDefect}
         variant="secondary"

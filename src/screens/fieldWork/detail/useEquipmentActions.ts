@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
-import { useEntered } from '@/hooks/useEntered';
+import { useEnteredForm } from '@/hooks/useEntered';
 import { useStateOf } from '@/hooks/useStateOf';
-import { EMPTY_MACHINE_FORMS } from '@/services/fieldWork/machines/forms';
+import { EMPTY_MACHINE_FORMS, type MachineForms } from '@/services/fieldWork/machines/forms';
 import { inspectionRevisionOf } from '@/services/fieldWork/machines/inspections';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { toText } from '@/utils/plainData';
@@ -14,6 +14,8 @@ const HANDED_OVER = {
   return: 'Predarea e salvată pe telefon; biroul o confirmă.',
   lost: 'Pierderea e salvată pe telefon.',
 };
+
+const saysUsage = ({ hours, litres, notes }: MachineForms['equipment_usage']) => hours + litres + notes !== '';
 
 export type EquipmentActions = ReturnType<typeof useEquipmentActions>;
 
@@ -31,24 +33,30 @@ export function useEquipmentActions(detail: SubjectDetail) {
     ({ state, payload: { mode, expectedCustodyRevision } }) =>
       state !== 'done' && mode !== 'confirm' && expectedCustodyRevision === (payload.custodyRevision ?? undefined),
   );
-  const { tasks } = useSiteTaskChoices(machine?.subject.projectId);
-  const taskChoices = tasks.slice(0, TASK_CHOICES_SHOWN);
   const machineId = subjectType === 'equipment' ? detail.subjectId : null;
-  const {
-    equipment_usage: noUsage,
-    equipment_inspection: noInspection,
-    equipment_defect: noDefect,
-  } = EMPTY_MACHINE_FORMS;
-  const [typedUsage, setUsage] = useEntered('equipment_usage', machineId, noUsage);
-  // A machine that has moved does not take the other site's task along.
-  const usage = { ...typedUsage, taskId: taskChoices.find(({ id }) => id === typedUsage.taskId)?.id ?? null };
-  const [inspection, setInspection] = useEntered('equipment_inspection', machineId, noInspection);
-  const [defect, setDefect] = useEntered('equipment_defect', machineId, noDefect);
+  const site = machine?.subject.projectId;
+  const usage = useEnteredForm('equipment_usage', machineId, EMPTY_MACHINE_FORMS.equipment_usage, saysUsage, site);
+  const inspection = useEnteredForm(
+    'equipment_inspection',
+    machineId,
+    EMPTY_MACHINE_FORMS.equipment_inspection,
+    ({ note }) => note !== '',
+    site,
+  );
+  const defect = useEnteredForm(
+    'equipment_defect',
+    machineId,
+    EMPTY_MACHINE_FORMS.equipment_defect,
+    ({ reason }) => reason !== '',
+    site,
+  );
+  // The machine may have moved since: the entry stays with the site where it was.
+  const { tasks } = useSiteTaskChoices(usage.meant?.projectId ?? site);
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
   // What was begun there is not hidden from whoever comes back to it, nor what comes back to be corrected.
-  const reopened = [inspection.corrects, defect.corrects].join();
+  const reopened = [inspection.meant?.corrects, defect.meant?.corrects].join();
   const [isToggled, setShowsMore] = useStateOf<boolean | null>(reopened, null);
-  const showsMore = isToggled ?? (inspection !== noInspection || defect !== noDefect);
+  const showsMore = isToggled ?? inspection.value.note + defect.value.reason !== '';
 
   return {
     ...custody,
@@ -57,13 +65,10 @@ export function useEquipmentActions(detail: SubjectDetail) {
     isEventConfirmed: signed.some(
       ({ payload }) => payload.mode === 'confirm' && toText(payload.eventId) === toText(custody.event?.eventId),
     ),
-    taskChoices,
+    taskChoices: tasks.slice(0, TASK_CHOICES_SHOWN),
     usage,
-    editUsage: (change: Partial<typeof usage>) => setUsage({ ...typedUsage, ...change }),
     inspection,
-    editInspection: (change: Partial<typeof inspection>) => setInspection({ ...inspection, ...change }),
     defect,
-    editDefect: (reason: string) => setDefect({ ...defect, reason }),
     handOver,
     setHandOver,
     showsMore,
@@ -85,40 +90,33 @@ export function useEquipmentActions(detail: SubjectDetail) {
       void record('equipment_custody', { mode, expectedCustodyRevision }, HANDED_OVER[mode]);
     },
     saveUsage() {
-      const amounts = usageAmounts(usage.hours, usage.litres);
+      const { hours, litres, notes, taskId } = usage.value;
+      const amounts = usageAmounts(hours, litres);
       if (!amounts) return complain('Completează ore între 0 și 24 și/sau un consum pozitiv de combustibil.');
       void record(
         'equipment_usage',
-        { ...amounts, notes: usage.notes.trim() || undefined, taskId: usage.taskId ?? undefined },
+        { ...amounts, notes: notes.trim() || undefined, taskId: taskId ?? undefined },
         'Utilizarea este salvată pe telefon.',
-        { corrects: usage.corrects, onRecorded: () => setUsage(noUsage) },
+        { meant: usage.meant, onRecorded: usage.clear },
       );
     },
     saveInspection: () =>
       record(
         'equipment_inspection',
         {
-          verdict: inspection.verdict,
-          note: inspection.note.trim(),
+          verdict: inspection.value.verdict,
+          note: inspection.value.note.trim(),
           expectedRevision: inspectionRevisionOf(payload, detail.actions),
         },
         'Inspecția este salvată pe telefon.',
-        {
-          collectEvidence: true,
-          corrects: inspection.corrects,
-          onRecorded: () => setInspection(noInspection),
-        },
+        { collectEvidence: true, meant: inspection.meant, onRecorded: inspection.clear },
       ),
     saveDefect: () =>
       record(
         'equipment_defect',
-        { action: 'report', reason: defect.reason.trim() },
+        { action: 'report', reason: defect.value.reason.trim() },
         'Defectul este salvat pe telefon.',
-        {
-          collectEvidence: true,
-          corrects: defect.corrects,
-          onRecorded: () => setDefect(noDefect),
-        },
+        { collectEvidence: true, meant: defect.meant, onRecorded: defect.clear },
       ),
   };
 }

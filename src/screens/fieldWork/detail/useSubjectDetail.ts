@@ -8,6 +8,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
   getMobileAgentRelease1FieldSubject,
@@ -31,8 +32,8 @@ export interface AskedSubject {
 
 interface RecordOptions {
   collectEvidence?: boolean;
-  /** What the office has refused, and this one is recorded for. */
-  corrects?: string;
+  /** Of a form. Without one it is about this moment. */
+  meant?: Meant;
   /** Runs while the screen is still busy. */
   onRecorded?(): unknown;
 }
@@ -71,7 +72,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     actionType: FieldActionType,
     payload: OfficePayload,
     successText: string,
-    { collectEvidence, corrects, onRecorded }: RecordOptions = {},
+    { collectEvidence, meant, onRecorded }: RecordOptions = {},
   ): Promise<void> {
     if (!snapshot || !isCompleteOwner(session)) return;
     await run(async () => {
@@ -83,15 +84,15 @@ export function useSubjectDetail(asked: AskedSubject) {
       if (base === null) return complain(NOT_RECORDED);
       const result = await recordMobileAgentRelease1FieldAction({
         expectedOwner: session,
-        corrects,
+        corrects: meant?.corrects,
         guardPendingTask: isTaskEvent,
         operationId,
         idempotencyKey: operationId,
         actionType,
-        subject: snapshot.subject,
+        subject: { ...snapshot.subject, projectId: meant?.projectId ?? snapshot.subject.projectId },
         payload: dropUndefined({ ...payload, taskBaseRevision: base?.taskBaseRevision }),
         evidence,
-        occurredAt: officeTime.now(),
+        occurredAt: meant?.at ?? officeTime.now(),
       }).catch(() => null);
       if (result?.status !== 'recorded') return complain(NOT_RECORDED);
       setMessage({ kind: 'success', text: successText });

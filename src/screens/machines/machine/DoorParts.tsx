@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { UsageFields } from '@/components/machines/UsageFields';
 import { TextField } from '@/components/TextField';
@@ -41,6 +42,7 @@ export function DoorFormCard({ door, machine, panel }: Props & { door: Door }) {
   return (
     <View style={fieldLayout.card}>
       <Heading text={copy(DOORS[door].label)} />
+      <EntryDay meant={panel.meant} onToday={panel.makeTodays} />
       {door === 'hours' && <UsageFields isDisabled={isBusy} onEdit={edit} tasks={panel.tasks} usage={form} />}
       {door === 'inspect' && (
         <Choices<DoorForm['verdict']>

@@ -50,6 +50,8 @@ export const EMPTY_FORM: DoorForm = {
   toWorkerId: null,
 };
 
+export const saysSomething = ({ hours, litres, note }: DoorForm) => hours + litres + note !== '';
+
 export function offeredDoors(machine: SiteMachine): { main: Door | null; further: Door[] } {
   const { custody, pendingHandover, returnRequest } = machine;
   const isLost = custody.state === 'lost';

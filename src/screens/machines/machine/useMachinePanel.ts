@@ -2,13 +2,13 @@ import { useCallback, useEffect, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
-import { useEntered } from '@/hooks/useEntered';
+import { useEnteredForm } from '@/hooks/useEntered';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { officeTime } from '@/utils/time';
-import { type DoorForm, EMPTY_FORM, isFilledIn, newCommand, payloadOf } from './doors';
+import { EMPTY_FORM, isFilledIn, newCommand, payloadOf, saysSomething } from './doors';
 import { sendCommand } from './sendCommand';
 import { useMachineRead } from './useMachineRead';
 
@@ -23,12 +23,19 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const { session } = useWorkerSession();
   const read = useMachineRead(equipmentId, session);
   const { machine } = read;
-  const tasks = useSiteTaskChoices(machine?.projectId).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [pending, setPending] = useState<SiteMachineCommand | null | 'loading' | 'error'>('loading');
   const [door, setDoor] = useState<Door | null>(null);
-  const [typed, setTyped] = useEntered(FORM, door && subjectOf(equipmentId, door), EMPTY_FORM);
-  // A machine that has moved does not take the other site's task along.
-  const form = { ...typed, taskId: tasks.find(({ id }) => id === typed.taskId)?.id ?? null };
+  const typed = useEnteredForm(
+    FORM,
+    door && subjectOf(equipmentId, door),
+    EMPTY_FORM,
+    saysSomething,
+    machine?.projectId,
+  );
+  const { value: form, meant } = typed;
+  // The machine may have moved since: what was entered stays with the site where it was.
+  const site = meant?.projectId ?? machine?.projectId;
+  const tasks = useSiteTaskChoices(site).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [showsMore, setShowsMore] = useState(false);
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const { isBusy, run } = useOneAtATime();
@@ -52,16 +59,14 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
       if (outcome.isRefused) return setDoor(command.door === 'keep' ? null : command.door);
       setDoor(null);
       // Also of a command that was begun before the application ended: its form is not open.
-      EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, command.door) }).set(
-        undefined,
-      );
+      EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, command.door) }).clear();
       setShowsMore(false);
     });
 
   function submit(chosen: Door): void {
-    if (!machine || pending !== null || !isFilledIn(chosen, form)) return;
-    const payload = payloadOf(chosen, form, machine, officeTime.now());
-    if (payload) void send(newCommand(scope, machine.projectId, chosen, payload));
+    if (!machine || !site || pending !== null || !isFilledIn(chosen, form)) return;
+    const payload = payloadOf(chosen, form, machine, meant?.at ?? officeTime.now());
+    if (payload) void send(newCommand(scope, site, chosen, payload));
     else setMessage({ kind: 'error', text: 'Scrie ore între 0 și 24 și/sau litri de combustibil.' });
   }
 
@@ -74,11 +79,13 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     submit,
     door,
     form,
+    meant,
+    makeTodays: () => typed.makeTodays({ taskId: null }),
     showsMore,
     setShowsMore,
     message,
     isBusy,
-    edit: (change: Partial<DoorForm>) => setTyped({ ...typed, ...change }),
+    edit: typed.edit,
     /** Null closes the form. */
     open(chosen: Door | null): void {
       if (isBusy) return;

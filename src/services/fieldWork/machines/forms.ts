@@ -1,14 +1,9 @@
-import { toText } from '@/utils/plainData';
-
-interface Correction {
-  /** The refused action that the form was filled from. */
-  corrects?: string;
-}
+import { textOrNull, toText } from '@/utils/plainData';
 
 export interface MachineForms {
-  equipment_usage: Correction & { hours: string; litres: string; notes: string; taskId: string | null };
-  equipment_inspection: Correction & { verdict: 'functional' | 'defective'; note: string };
-  equipment_defect: Correction & { reason: string };
+  equipment_usage: { hours: string; litres: string; notes: string; taskId: string | null };
+  equipment_inspection: { verdict: 'functional' | 'defective'; note: string };
+  equipment_defect: { reason: string };
 }
 
 /** What the holder of a machine hands in, each by the name under which it goes to the office. */
@@ -20,13 +15,13 @@ export const EMPTY_MACHINE_FORMS: MachineForms = {
 
 const amount = (value: unknown) => toText(value ?? '').replace('.', ',');
 
-/** The form as it was when this was handed in. Its task may be somebody else's by now. */
+/** The form as it was when this was handed in. */
 export const machineFormOf: {
   [Name in keyof MachineForms]: (payload: Record<string, unknown>) => MachineForms[Name];
 } = {
-  equipment_usage: ({ hoursUsed, fuelUsed, notes = '' }) => ({
+  equipment_usage: ({ hoursUsed, fuelUsed, notes = '', taskId }) => ({
     ...{ hours: amount(hoursUsed), litres: amount(fuelUsed) },
-    ...{ notes: toText(notes), taskId: null },
+    ...{ notes: toText(notes), taskId: textOrNull(taskId) },
   }),
   equipment_inspection: ({ verdict, note = '' }) => ({
     verdict: verdict === 'defective' ? 'defective' : 'functional',

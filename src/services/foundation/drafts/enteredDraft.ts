@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { createDraftStore } from './draftStore';
+import type { Meant, Place } from './meant';
 
 export interface EnteredScope extends CompleteSessionOwner {
   /** The field or form. */
@@ -13,6 +14,7 @@ export interface EnteredScope extends CompleteSessionOwner {
 interface Entered<Value> {
   /** Absent as long as the worker has entered nothing: what he has only looked at is no draft. */
   value?: Value;
+  meant?: Meant;
 }
 
 const keyOf = ({ companyId, workerId, form, subject }: EnteredScope) =>
@@ -30,6 +32,7 @@ export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
     return value;
   },
   idOf: (draft) => JSON.stringify(draft),
+  hasContent: ({ value }) => value !== undefined,
 });
 
 const inUse = new Map<string, unknown>();
@@ -67,12 +70,18 @@ export class EnteredDraft<Value> {
   };
 
   /** Undefined empties the form. Each change is shown at once and stored at once. */
-  readonly set = (value: Value | undefined): void => {
+  readonly set = (value: Value | undefined, here?: Place, meant = this.store.getState().meant): void => {
+    this.keep(enteredDrafts.edited({ value, meant }, here) as Entered<Value>);
+  };
+
+  /** It was sent. */
+  readonly clear = (): void => this.keep({});
+
+  private keep(entered: Entered<Value>): void {
     this.isChanged = true;
-    const entered = value === undefined ? {} : { value };
     this.store.setState(entered, true);
     if (this.scope) enteredDrafts.save(this.scope, entered).catch(() => undefined);
-  };
+  }
 
   private async read(): Promise<void> {
     if (!this.scope) return;
@@ -82,10 +91,10 @@ export class EnteredDraft<Value> {
 }
 
 /** As if the worker had entered it, unless he has begun something there. */
-export async function enterUnlessBegun<Value>(scope: EnteredScope, value: Value): Promise<void> {
+export async function enterUnlessBegun<Value>(scope: EnteredScope, value: Value, meant?: Meant): Promise<void> {
   const draft = EnteredDraft.of<Value>(scope);
   const end = draft.use();
   await draft.load();
-  if (draft.store.getState().value === undefined) draft.set(value);
+  if (draft.store.getState().value === undefined) draft.set(value, undefined, meant);
   end();
 }

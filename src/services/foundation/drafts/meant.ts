@@ -27,7 +27,12 @@ export function meantWith(hasContent: boolean, earlier: Meant | undefined, here 
 
 /** Earlier versions kept this among the form's fields, and its time only from the sending on. */
 export function withMeant(stored: unknown): unknown {
-  if (!isRecord(stored) || isRecord(stored.meant) || !('projectId' in stored)) return stored;
+  if (!isRecord(stored) || isRecord(stored.meant)) return stored;
+  if (isRecord(stored.value) && 'corrects' in stored.value) {
+    const { corrects, ...value } = stored.value;
+    return { value, meant: { at: officeTime.now(), ...NOWHERE, corrects } };
+  }
+  if (!('projectId' in stored)) return stored;
   const { projectId, taskId, relatedTaskId, correctsId, date, initialProjectId, ...form } = stored;
   const { occurredAt } = (form.submission ?? {}) as PlainRecord;
   const meant: Meant = dropUndefined({
