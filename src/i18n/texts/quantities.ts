@@ -1,4 +1,6 @@
 export const quantityTexts = {
+  'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.':
+    'You have begun another quantity: save it, or press “Change”.',
   Cantități: 'Quantities',
   'Cantități în deviz': 'Quantities in the estimate',
   'Notează ce s-a lucrat pe șantier': 'Write down what was done on the site',

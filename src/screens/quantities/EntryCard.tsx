@@ -29,11 +29,7 @@ export function EntryCard({ screen, assessment }: EntryCardProps) {
     <View style={fieldLayout.card} testID="quantities-chosen">
       <View style={layout.row}>
         <FontScaleText style={[type.kicker, layout.grow]}>{lineCode}</FontScaleText>
-        <TextLink
-          label={copy('Schimbă')}
-          accessibilityLabel={copy('Alege alt articol')}
-          onPress={() => change({ line: null })}
-        />
+        <TextLink label={copy('Schimbă')} accessibilityLabel={copy('Alege alt articol')} onPress={screen.dropLine} />
       </View>
       <FontScaleText style={type.heading}>{description}</FontScaleText>
       <FontScaleText style={type.small}>

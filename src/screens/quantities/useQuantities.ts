@@ -33,6 +33,7 @@ import {
 } from '@/services/worksiteQuantities/quantityRuntime';
 import type { SiteOfUnsent } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { errorText } from '@/utils/errorText';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
 import {
   assess,
@@ -70,8 +71,6 @@ const NOTHING_KNOWN: SiteRecords = {
   isLoading: false,
 };
 
-const choiceOf = (dayKey: string) => ({ dayKey, dayChosenOn: todayDayKey() });
-
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
@@ -101,7 +100,7 @@ export function useQuantities(showForm: () => void) {
   const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
   useEffect(() => {
-    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, ...choiceOf(today) } : last));
+    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, dayKey: today } : last));
   }, [today, setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
@@ -124,8 +123,9 @@ export function useQuantities(showForm: () => void) {
     setForm((last) => ({ ...last, ...patch }));
   }
   function clear(): void {
-    setForm(({ refused, dayKey, dayChosenOn }) =>
-      emptyForm(refused || dayChosenOn !== todayDayKey() ? undefined : dayKey),
+    // A day that was chosen today is likely that of the next quantity, too.
+    setForm(({ refused, dayKey, meant }) =>
+      emptyForm(refused || toRomaniaDateKey(meant?.at) !== todayDayKey() ? undefined : dayKey),
     );
     setQuery('');
   }
@@ -186,7 +186,12 @@ export function useQuantities(showForm: () => void) {
     setQuery,
     form,
     change,
-    chooseDay: (dayKey: string) => change(choiceOf(dayKey)),
+    chooseDay: (dayKey: string) => change({ dayKey }),
+    /** Instead of the line that was refused he has other work in mind: it is today's, and corrects nothing. */
+    dropLine: () =>
+      setForm((last) =>
+        last.refused && last.refused.lineCode === last.line?.lineCode ? emptyForm() : { ...last, line: null },
+      ),
     days: daysToChoose(offeredDayKeys(), form),
     choosable,
     assessment,
@@ -215,9 +220,13 @@ export function useQuantities(showForm: () => void) {
       if (!choosable.areKnown) {
         return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });
       }
+      if (form.line && form.refused?.operationKey !== row.operationKey) {
+        showForm();
+        return setNotice({ tone: 'warn', text: 'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.' });
+      }
       const corrected = formOfRefused(row, choosable.lines);
       chooseSite(row.projectId);
-      setForm(corrected);
+      setForm(() => corrected);
       setQuery('');
       const text = corrected.line
         ? 'Corectează ce trebuie și salvează din nou. Cea refuzată pleacă de pe telefon după asta.'

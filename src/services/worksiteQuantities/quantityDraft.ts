@@ -1,6 +1,7 @@
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { isRecord } from '@/utils/plainData';
 import {
@@ -22,8 +23,7 @@ export interface QuantityForm {
   text: string;
   isCorrection: boolean;
   dayKey: string;
-  /** What was chosen on one day is no choice for the next. Earlier versions did not note it. */
-  dayChosenOn?: string;
+  meant?: Meant;
   note: string;
   photoUris: string[];
   /** The camera or the gallery is open, behind which Android may end the application. */
@@ -35,7 +35,7 @@ export interface QuantityForm {
 export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
   operationKey: quantityOperationKey(),
   ...{ siteId: null, line: null, text: '', isCorrection: false, note: '', photoUris: [], isPicking: false },
-  ...{ dayKey, dayChosenOn: todayDayKey(), refused: null },
+  ...{ dayKey, refused: null },
 });
 
 /** The day alone is no content. */
@@ -66,6 +66,7 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
     return value;
   },
   idOf: ({ operationKey }) => operationKey,
+  hasContent: (form) => !isUntouched(form),
 });
 
 /** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved, or is old. */
