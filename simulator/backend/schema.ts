@@ -169,6 +169,9 @@ export interface Tables {
     endTime: string;
   };
 
+  /** Where a worker was assigned before the office took him off the site. */
+  formerAssignments: OfWorker & { projectId: string; until: number };
+
   sessions: OfWorker & {
     /** Newest first. Earlier ones still count: the answer that carried the newest may have been lost. */
     tokenHashes: string[];

@@ -38,7 +38,11 @@ export function attendanceRuleControls({ store, now }: ControlParts) {
         const shift = db.get('assignments', shiftId);
         if (!shift) throw new Error('There is no such shift');
         if (shift.weekdays.length > 0) db.patch('assignments', shiftId, { weekdays: [] });
-        else db.remove('assignments', shiftId);
+        else {
+          db.remove('assignments', shiftId);
+          const { companyId, workerId, projectId } = shift;
+          db.insert('formerAssignments', { companyId, workerId, projectId, until: now() });
+        }
         publishSite(db, shift.projectId, now());
       }),
   };

@@ -10,6 +10,7 @@ import {
   requireReason,
   requireRevision,
   setDefect,
+  standAt,
   startHandover,
 } from '../rules/equipment';
 import type { FieldAction, FieldContext, FieldFeature } from './feature';
@@ -36,16 +37,19 @@ const PARTING = { mode: v.union(v.literal('return'), v.literal('lost')), expecte
 
 const notHeld = () => refusal('equipment_not_held', 'The machine is not with this worker');
 
-function ownMachine({ db, worker }: FieldContext, { subject }: FieldAction): Machine {
+const wasHeldBy = (machine: Machine, workerId: string, at: number) => standAt(machine, at).holderId === workerId;
+
+function ownMachine({ db, worker }: FieldContext, { subject, occurredAt }: FieldAction): Machine {
   const machine = subject.subjectType === 'equipment' ? db.get('equipment', subject.subjectId) : null;
-  if (!machine || !peopleOf(machine).includes(worker._id)) throw notHeld();
+  const isOwn = machine && (peopleOf(machine).includes(worker._id) || wasHeldBy(machine, worker._id, occurredAt));
+  if (!isOwn) throw notHeld();
   return machine;
 }
 
 /** A recipient who has confirmed has it in hand, whenever the giver gets round to confirming. */
 function machineInHand(context: FieldContext, action: FieldAction): Machine {
   const machine = ownMachine(context, action);
-  const isHolder = machine.custodyState === 'held' && machine.holderId === context.worker._id;
+  const isHolder = machine.custodyState !== 'lost' && wasHeldBy(machine, context.worker._id, action.occurredAt);
   if (!isHolder && !machine.handover?.confirmedBy.includes('recipient')) throw notHeld();
   return machine;
 }

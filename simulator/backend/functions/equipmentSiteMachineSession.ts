@@ -12,6 +12,7 @@ import {
   requireReason,
   requireRevision,
   setDefect,
+  standAt,
   startHandover,
 } from '../rules/equipment';
 import { answerOnce } from '../rules/givenAnswers';
@@ -78,7 +79,8 @@ function command<Fields extends PropertyValidators>(
         if (machine?.companyId !== worker.companyId || !leadsSite(db, worker, expectedProjectId)) {
           throw refusal('not_site_boss', 'Only the chief of the site does that');
         }
-        if (machine.projectId !== expectedProjectId) {
+        const { occurredAt, inspectedAt } = payload as { occurredAt?: number; inspectedAt?: number };
+        if (standAt(machine, occurredAt ?? inspectedAt ?? context.now).projectId !== expectedProjectId) {
           throw refusal('site_machine_project_changed', 'The machine is on another site');
         }
         apply({ ...context, worker }, machine, payload as ObjectType<Fields>);

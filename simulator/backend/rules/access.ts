@@ -11,6 +11,17 @@ export function projectsOf(db: Reader, worker: Worker): Document<'projects'>[] {
   return ofCompany.filter((project) => assigned.has(project._id));
 }
 
+/** What he did there he may hand in, also after he was moved. */
+export function wasOnSite(db: Reader, worker: Worker, projectId: string, at: number): boolean {
+  return (
+    projectsOf(db, worker).some(({ _id }) => _id === projectId) ||
+    !!db.first(
+      'formerAssignments',
+      (one) => one.workerId === worker._id && one.projectId === projectId && at <= one.until,
+    )
+  );
+}
+
 /** Whose attendance a worker may see: a manager the firm's, a site chief that of their sites' people, others their own. */
 export function workersSeenBy(db: Reader, worker: Worker): Set<string> {
   const colleagues = db.all('workers', (one) => one.companyId === worker.companyId);

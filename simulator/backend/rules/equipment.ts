@@ -23,6 +23,8 @@ declare module '../schema' {
       code?: string;
       category: string;
       deadlines: { kind: string; dueAt: number }[];
+      /** With whom and where it was before. */
+      earlier?: { holderId?: string; projectId: string; until: number }[];
       custodyState: 'held' | 'unassigned' | 'lost';
       /** Of a lost machine, who held it last. */
       holderId?: string;
@@ -96,8 +98,18 @@ function payloadFor(db: Reader, machine: Machine, workerId: string) {
   };
 }
 
+/** An entry is about the machine as it stood when it was written. */
+export const standAt = ({ earlier = [], holderId, projectId }: Machine, at: number) =>
+  earlier.find(({ until }) => at <= until) ?? { holderId, projectId };
+
 export function changeMachine({ db, now }: MutationContext, { _id }: Machine, changes: Partial<Tables['equipment']>) {
-  const machine = db.patch('equipment', _id, changes);
+  const { earlier = [], holderId, projectId } = db.get('equipment', _id)!;
+  const next = { holderId, projectId, ...changes };
+  const hasMoved = next.holderId !== holderId || next.projectId !== projectId;
+  const machine = db.patch('equipment', _id, {
+    ...changes,
+    ...(hasMoved && { earlier: [...earlier, { holderId, projectId, until: now }] }),
+  });
   const payloads = Object.fromEntries(peopleOf(machine).map((id) => [id, payloadFor(db, machine, id)]));
   publishSubject(db, { subjectType: 'equipment', subjectId: _id, projectId: machine.projectId }, payloads, now);
   return machine;
@@ -122,7 +134,8 @@ export function logUsage(context: MutationContext, machine: Machine, workerId: s
   if (!(hoursUsed || fuelUsed) || !fits(hoursUsed, 24) || !fits(fuelUsed, 10_000)) {
     throw refusal('equipment_usage_invalid', 'Give hours up to 24, or fuel');
   }
-  const { _id: equipmentId, projectId } = machine;
+  const { _id: equipmentId } = machine;
+  const { projectId } = standAt(machine, usage.occurredAt);
   if (taskId && context.db.get('tasks', taskId)?.projectId !== projectId) {
     throw refusal('equipment_task_invalid', "That task is not of the machine's site");
   }

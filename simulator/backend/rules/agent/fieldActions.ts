@@ -3,7 +3,7 @@ import { isRecord } from '../../define';
 import type { FieldContext } from '../../fieldWork/feature';
 import * as features from '../../fieldWork/features';
 import type { Document } from '../../store';
-import { projectsOf } from '../access';
+import { wasOnSite } from '../access';
 import { hashOf } from '../sessions';
 import { ownerOf } from './access';
 import { alone } from './alone';
@@ -74,9 +74,9 @@ const forReview = (reasonCode: string): Verdict => ({ status: 'review_required',
 
 function apply(context: FieldContext, action: Sent): Verdict {
   const { subjectType, subjectId, projectId } = action.subject;
-  const own = projectsOf(context.db, context.worker).map(({ _id }) => _id);
   const sites = [projectId, subjectType === 'site' ? subjectId : null];
-  if (sites.some((site) => site && !own.includes(site))) return rejected('project_forbidden');
+  if (sites.some((site) => site && !wasOnSite(context.db, context.worker, site, action.occurredAt)))
+    return rejected('project_forbidden');
 
   const handlers = Object.values(features).flatMap(({ actions = {} }) => Object.entries(actions));
   const handle = handlers.find(([actionType]) => actionType === action.actionType)?.[1];
