@@ -21,9 +21,9 @@ export function useEnteredDraft<Value>(form: string, subject: string | null): En
  */
 export function useEntered<Value>(form: string, subject: string | null, initial: Value) {
   const draft = useEnteredDraft<Value>(form, subject);
-  const { value = initial } = useStore(draft.store);
+  const { value = initial, meant } = useStore(draft.store);
   const set = (next: Value) => draft.set(JSON.stringify(next) === JSON.stringify(initial) ? undefined : next);
-  return [value, set] as const;
+  return [value, set, meant] as const;
 }
 
 /**

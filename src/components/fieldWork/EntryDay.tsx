@@ -16,7 +16,7 @@ export function EntryDay({ meant, onToday }: EntryDayProps) {
   const { copy } = useMobileCopy();
   const today = useOfficeToday();
   const dayKey = toRomaniaDateKey(meant?.at);
-  if (!meant || (dayKey === today && !meant.corrects)) return null;
+  if (!meant || (dayKey >= today && !meant.corrects)) return null;
   const day = formatRomaniaDay(dayKey);
   return (
     <Banner

@@ -22,10 +22,12 @@ import {
   recordedHoursOf,
   recordedSiteOf,
 } from '@/services/submissions/disputeForm';
+import { noonOfDay } from '@/utils/calendarMonth';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
-import { useEntered } from '../useEntered';
+import { useEnteredForm } from '../useEntered';
+import { useOfficeToday } from '../useTicking';
 import { useWorkerSession } from '../useWorkerSession';
 
 /** What the screen that opens the form knows of the disputed day. */
@@ -35,6 +37,8 @@ export interface DisputeOpening {
   timeEntryId?: string | null;
   weekEntries?: readonly DisputedEntry[];
   initialDate?: number | string | null;
+  /** The day that a form begins with which was opened for none. */
+  presentDay?: number;
   initialMessage?: string | null;
   /** Sent anew in place of this one, whose content is in the form. */
   refused?: PendingSubmission<'dispute'> | null;
@@ -65,34 +69,37 @@ export type DisputeFormState = ReturnType<typeof useDisputeForm>;
 export function useDisputeForm(owner: { companyId: string; workerId: string }, opening: DisputeOpening) {
   const { weekEntries = [], initialMessage, onClose } = opening;
   const refused = opening.refused?.payload;
-  const initialDay = instantOrNull(refused?.date ?? opening.initialDate);
+  const openedFor = instantOrNull(refused?.date ?? opening.initialDate);
+  // The dialog may stand open overnight.
+  const today = useOfficeToday();
+  const presentDay = opening.presentDay ?? noonOfDay(today);
   const { isCurrent } = useWorkerSession();
   const initial = useMemo(
-    () => emptyDisputeFields(initialDay ?? officeTime.now(), initialMessage ?? ''),
-    [initialDay, initialMessage],
+    () => emptyDisputeFields(openedFor ?? presentDay, initialMessage ?? ''),
+    [openedFor, presentDay, initialMessage],
   );
   // Begun for no certain day, it is found again on any.
-  const day = initialDay === null ? '' : toRomaniaDateKey(initialDay);
+  const day = openedFor === null ? '' : toRomaniaDateKey(openedFor);
   const subject = opening.refused?.id ?? [day, opening.timeEntryId ?? ''].join(' ');
-  const [entered, setFields] = useEntered('dispute', subject, initial);
+  const entered = useEnteredForm('dispute', subject, initial, hasEnteredSomething);
   /** The receipt names the day and the type that were queued. */
   const [queued, setQueued] = useState<DisputeFields | null>(null);
-  const fields = queued ?? entered;
+  const fields = queued ?? entered.value;
   const [chosenStep, setStep] = useState<'type' | 'details' | 'success' | null>(null);
-  const step = chosenStep ?? (fields.type && hasEnteredSomething(fields) ? 'details' : 'type');
+  const step = fields.type ? (chosenStep ?? (hasEnteredSomething(fields) ? 'details' : 'type')) : 'type';
   const [hasDayError, setDayError] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [outcome, setOutcome] = useState<'sent' | 'kept' | 'refused'>('kept');
   const isTaken = useRef(false);
 
-  const days = useMemo(() => dayChoices(officeTime.now(), initialDay), [initialDay]);
+  const days = useMemo(() => dayChoices(today, initial.day), [today, initial]);
   // What the opener knows is of the day for which it was opened.
   const isOpenedDay = isSameDay(fields.day, initial.day);
   const known = isOpenedDay ? { ...opening, ...refused } : recordedSiteOf(weekEntries, fields.day);
   const recordedHours = (isOpenedDay && refused?.recordedHours) || recordedHoursOf(weekEntries, fields.day);
 
   function change(patch: Partial<DisputeFields>): void {
-    if (!isTaken.current) setFields({ ...fields, ...patch });
+    if (!isTaken.current) entered.edit(patch);
   }
 
   function choose(patch: Partial<DisputeFields>): void {
@@ -114,7 +121,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     });
     if (!item) return;
     setQueued(fields);
-    setFields(initial);
+    entered.clear();
     if (!isCurrent()) return;
     const isSent = await sendAtOnce(item);
     if (!isCurrent()) return;

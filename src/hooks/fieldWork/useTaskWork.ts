@@ -3,10 +3,11 @@ import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
+import { useOfficeToday } from '../useTicking';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
@@ -18,19 +19,23 @@ import { useTaskSteps } from './useTaskSteps';
 const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
 /**
- * The context comes and goes with every read. A field that the worker has typed in stays, and so do their hours: for as
- * long as it is the day on which he opened it.
+ * The context comes and goes with every read. A field that the worker has typed in stays, and so do its hours. Of an earlier
+ * day than today he says himself how long it was.
  */
-function useReportHours(taskId: string | null, ofLatestRead: TaskHours | null) {
-  const [openedOn] = useState(() => toRomaniaDateKey(phoneTime.now()));
+function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun: Meant | undefined) {
+  const today = useOfficeToday();
   const [hasDay, setHasDay] = useState(false);
-  if (ofLatestRead && !hasDay) setHasDay(true);
-  const ofContext = ofLatestRead ?? (hasDay ? UNKNOWN_DAY : null);
-  const [typed, setTyped] = useEntered<{ text: string; day: TaskHours | null } | null>(
-    `task_hours_${openedOn}`,
+  if (ofToday && !hasDay) setHasDay(true);
+  const [typedNow, setTyped, meant = begun] = useEntered<{ text: string; day: TaskHours | null } | null>(
+    'task_hours',
     taskId,
     null,
   );
+  // Where earlier versions kept it.
+  const [typedBefore, setTypedBefore] = useEntered<typeof typedNow>(`task_hours_${today}`, taskId, null);
+  const typed = typedNow ?? typedBefore;
+  const isOfToday = !meant || toRomaniaDateKey(meant.at) === today;
+  const ofContext = (isOfToday ? ofToday : null) ?? (hasDay ? UNKNOWN_DAY : null);
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
   return {
@@ -41,7 +46,12 @@ function useReportHours(taskId: string | null, ofLatestRead: TaskHours | null) {
     value: reportedHours(text, day === null),
     isTyped: typed !== null,
     type: (text: string) => setTyped({ text, day }),
-    reset: () => setTyped(null),
+    /** Of the whole report: it is about the day on which the worker began it. */
+    meant,
+    reset(): void {
+      setTyped(null);
+      setTypedBefore(null);
+    },
   };
 }
 
@@ -63,7 +73,7 @@ export function useTaskWork(taskId: string | null) {
     () => appState.subscribe((state) => state === 'active' && !hasContext.current && setNonce((last) => last + 1)),
     [hasContext],
   );
-  const [note, setNote] = useEntered('task_note', taskId, '');
+  const [note, setNote, begun] = useEntered('task_note', taskId, '');
   const steps = useTaskSteps({
     taskId,
     context,
@@ -77,7 +87,7 @@ export function useTaskWork(taskId: string | null) {
     if (isStored) ticks.clear();
     return isStored;
   }
-  const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null));
+  const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null), begun);
   const photos = useLucrarePhotos(taskId);
   const { state, check: onCheck } = transitions;
   return {
@@ -104,6 +114,11 @@ export function useTaskWork(taskId: string | null) {
     refreshContext: onRefreshContext,
     hours,
     photos,
+    makeTodays(): void {
+      hours.reset();
+      setNote('');
+      setNote(note);
+    },
     /** The report has gone with all of it. */
     clearReport(): void {
       setNote('');

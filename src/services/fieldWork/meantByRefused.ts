@@ -4,7 +4,7 @@ import { finiteOrNull, textOrNull } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 
-export type RefusedEntry = Pick<FieldAction, 'operationId' | 'occurredAt' | 'subject' | 'payload'> &
+type RefusedEntry = Pick<FieldAction, 'operationId' | 'occurredAt' | 'subject' | 'payload'> &
   Partial<Pick<FieldAction, 'lastErrorCode'>>;
 
 /**

@@ -1,8 +1,8 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { REPORT_EVENT, STEPS_EVENT } from '@/database/mobileAgentV1/states';
-import { reopenMachine } from '@/services/fieldWork/corrections';
 import { type FieldIssueDraft, ISSUE_CATEGORIES, ISSUE_SEVERITIES } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
+import { type MachineForms, machineFormOf } from '@/services/fieldWork/machines/forms';
 import { meantByRefused } from '@/services/fieldWork/meantByRefused';
 import type { LucrarePhoto } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { formatWorkHoursInput } from '@/services/fieldWork/tasks/workHours';
@@ -31,8 +31,7 @@ import type { DisputeSubmission, LeaveType } from '@/services/submissions/types'
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { finiteOrNull, type PlainRecord, toCount, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatQuantityMilli } from '@/utils/quantity';
-import { toRomaniaDateKey, toRomaniaWallTime } from '@/utils/romaniaDay';
-import { phoneTime } from '@/utils/time';
+import { toRomaniaWallTime } from '@/utils/romaniaDay';
 
 /** What a worker has handed in. */
 export type HandedIn = Pick<
@@ -52,16 +51,20 @@ interface Kind {
 
 const UNKNOWN_DAY = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
-async function reopenReport({ companyId, workerId, subject: { subjectId }, payload }: HandedIn): Promise<string> {
+async function reopenReport(refused: HandedIn): Promise<string> {
+  const { companyId, workerId, payload } = refused;
+  const { subjectId } = refused.subject;
+  // The new report takes the place of the refused one by itself.
+  const meant = { ...meantByRefused(refused), corrects: undefined };
   const enter = (form: string, value: unknown) =>
-    enterUnlessBegun({ companyId, workerId, form, subject: subjectId }, value);
+    enterUnlessBegun({ companyId, workerId, form, subject: subjectId }, value, meant);
   const [note, minutes, hours] = [payload.note, payload.workMinutes, payload.actualHours];
   const text = finiteOrNull(minutes) === null ? String(hours ?? '') : formatWorkHoursInput(minutes as number);
   const photos = Array.isArray(payload.evidenceRefs) ? payload.evidenceRefs : [];
   if (trimmedOrNull(note)) await enter('task_note', note);
   if (text) {
     const typed = { text: text.replace('.', ','), day: hours === undefined ? UNKNOWN_DAY : null };
-    await enter(`task_hours_${toRomaniaDateKey(phoneTime.now())}`, typed);
+    await enter('task_hours', typed);
   }
   // The server has them: their files are gone.
   if (photos.length > 0) {
@@ -70,6 +73,17 @@ async function reopenReport({ companyId, workerId, subject: { subjectId }, paylo
   }
   return `/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(subjectId)}`;
 }
+
+const reopenMachine =
+  (form: keyof MachineForms): Kind['reopen'] =>
+  async (refused) => {
+    const { companyId, workerId, payload } = refused;
+    const { subjectId: subject } = refused.subject;
+    const meant = meantByRefused(refused);
+    const written = machineFormOf[form]({ ...payload, taskId: meant.taskId });
+    await enterUnlessBegun({ companyId, workerId, form, subject }, written, meant);
+    return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subject)}`;
+  };
 
 /** Into a form that has a store of its own. */
 function into<Draft extends { meant?: Meant }>(

@@ -41,7 +41,7 @@ test.each([
 });
 
 test('days are those of Romania', () => {
-  const keys = (initialDay: number | null) => dayChoices(NIGHT, initialDay).map(toRomaniaDateKey);
+  const keys = (openedFor: number) => dayChoices(toRomaniaDateKey(NIGHT), openedFor).map(toRomaniaDateKey);
   expect(keys(Date.parse('2026-07-09T12:00Z'))).toEqual(
     ['15', '14', '13', '12', '11', '10', '09'].map((day) => `2026-07-${day}`),
   );

@@ -52,10 +52,9 @@ export function emptyDisputeFields(day: number, message = ''): DisputeFields {
 export const isSameDay = (one: number, other: number) => toRomaniaDateKey(one) === toRomaniaDateKey(other);
 
 /** The last seven days in Romania, today first; then the day that the form was opened for, if it is none of them. */
-export function dayChoices(now: number, initialDay: number | null): number[] {
-  const today = toRomaniaDateKey(now);
+export function dayChoices(today: string, openedFor: number): number[] {
   const week = Array.from({ length: 7 }, (_, daysAgo) => getRomaniaDayStart(addDaysToKey(today, -daysAgo)));
-  return initialDay === null || week.some((day) => isSameDay(day, initialDay)) ? week : [...week, initialDay];
+  return week.some((day) => isSameDay(day, openedFor)) ? week : [...week, openedFor];
 }
 
 /** Null for a day that is incomplete, impossible or still to come. */

@@ -3,6 +3,7 @@ import { useMobileCopy } from '@/i18n';
 import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
 import { CopyText } from '../../text';
+import { EntryDay } from '../EntryDay';
 import { LucrareHoursField } from '../lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
 import { ActionButton, fieldLayout, Heading } from '../pieces';
@@ -17,6 +18,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
       <CopyText style={type.small}>
         Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
       </CopyText>
+      <EntryDay meant={hours.meant} onToday={sheet.makeTodays} />
       <LucrareHoursField
         hours={hours.day}
         isDisabled={isBusy}

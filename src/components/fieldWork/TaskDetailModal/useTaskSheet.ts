@@ -18,7 +18,7 @@ export interface TaskSheetProps {
   onTaskUpdated?(): void;
 }
 
-const BEHIND_STEPS = 'Se trimite automat, după pașii bifați.';
+const BEHIND_STEPS = 'Se trimite automat.';
 const START = {
   noSession: { title: 'Sesiune expirată', message: 'Autentifică-te din nou pentru a porni lucrarea.' },
   canonical: { title: 'Lucrare pornită', message: 'Lucrarea este acum în lucru.' },
@@ -101,7 +101,7 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       const report = { note: note.trim() || undefined, ...hours.value, evidenceRefs };
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
-      submit(REPORT, (task) => reportTask(task, report), mayGo);
+      submit(REPORT, (task) => reportTask(task, report, hours.meant?.at), mayGo);
     },
     close(): void {
       if (!isRunning.current) onClose();

@@ -101,7 +101,7 @@ export async function enqueueFieldAction(
       alias: { idempotency_key: request.idempotencyKey },
       content,
       details: { occurred_at: occurredAt, max_attempts: attemptLimit(request.maxAttempts) },
-      createdAt: occurredAt,
+      createdAt: request.handedInAt ?? occurredAt,
       collision: `field action identity collision: ${operationId}`,
       async admit() {
         if (isGuarded) {

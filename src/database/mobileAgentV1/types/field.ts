@@ -53,6 +53,8 @@ export interface FieldActionRequest {
   payload: OfficePayload;
   evidence?: FieldEvidenceEnvelope | null;
   occurredAt?: OfficeTime;
+  /** Its place in the outbox, where it is about an earlier moment. */
+  handedInAt?: OfficeTime;
   maxAttempts?: number;
   guardPendingTask?: boolean;
   /** What the office has refused, and this one takes the place of. */

@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
+import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { LucrareBeforeWork } from '@/components/fieldWork/lucrare/LucrareBeforeWork';
 import { LucrareHoursField } from '@/components/fieldWork/lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
@@ -43,6 +44,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   return (
     <>
       {isOpen && <LucrareBeforeWork isDisabled={isBusy} locale={locale} {...actions.beforeWork} />}
+      {isAtWork && <EntryDay meant={hours.meant} onToday={actions.makeTodays} />}
       {isAtWork && hours.day && (
         <LucrareHoursField
           hours={hours.day}

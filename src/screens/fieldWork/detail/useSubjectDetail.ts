@@ -7,6 +7,7 @@ import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
+import { recordEntry } from '@/services/fieldWork/recordEntry';
 import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
@@ -15,14 +16,13 @@ import {
   getMobileAgentRelease1VerifiedEvidence,
   handleMobileAgentRelease1Wake,
   listMobileAgentRelease1FieldActions,
-  recordMobileAgentRelease1FieldAction,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
 import { canCorrect, entryLine } from '@/services/refusals';
 import { isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
-import { type OfficePayload, officeTime } from '@/utils/time';
+import type { OfficePayload } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
 
 export interface AskedSubject {
@@ -82,18 +82,17 @@ export function useSubjectDetail(asked: AskedSubject) {
       const evidence = collectEvidence ? await getMobileAgentRelease1VerifiedEvidence() : undefined;
       const base = isTaskEvent ? await readTaskBase(session, subjectId).catch(() => null) : undefined;
       if (base === null) return complain(NOT_RECORDED);
-      const result = await recordMobileAgentRelease1FieldAction({
+      const entry = {
         expectedOwner: session,
-        corrects: meant?.corrects,
         guardPendingTask: isTaskEvent,
         operationId,
         idempotencyKey: operationId,
         actionType,
-        subject: { ...snapshot.subject, projectId: meant?.projectId ?? snapshot.subject.projectId },
+        subject: snapshot.subject,
         payload: dropUndefined({ ...payload, taskBaseRevision: base?.taskBaseRevision }),
         evidence,
-        occurredAt: meant?.at ?? officeTime.now(),
-      }).catch(() => null);
+      };
+      const result = await recordEntry(entry, meant).catch(() => null);
       if (result?.status !== 'recorded') return complain(NOT_RECORDED);
       setMessage({ kind: 'success', text: successText });
       await Promise.all([onRecorded?.(), reloadSubject()]);

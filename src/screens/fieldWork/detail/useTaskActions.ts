@@ -38,6 +38,7 @@ export function useTaskActions(detail: SubjectDetail) {
       successText,
       {
         collectEvidence: !!report,
+        meant: report && hours.meant,
         onRecorded() {
           if (report) work.clearReport();
           else setNote('');

@@ -7,6 +7,7 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
+import { handedIn } from '@/services/foundation/drafts/meant';
 import { officeTime } from '@/utils/time';
 import { EMPTY_FORM, isFilledIn, newCommand, payloadOf, saysSomething } from './doors';
 import { sendCommand } from './sendCommand';
@@ -65,7 +66,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
 
   function submit(chosen: Door): void {
     if (!machine || !site || pending !== null || !isFilledIn(chosen, form)) return;
-    const payload = payloadOf(chosen, form, machine, meant?.at ?? officeTime.now());
+    const payload = payloadOf(chosen, form, machine, meant ? handedIn(meant).at : officeTime.now());
     if (payload) void send(newCommand(scope, site, chosen, payload));
     else setMessage({ kind: 'error', text: 'Scrie ore între 0 și 24 și/sau litri de combustibil.' });
   }

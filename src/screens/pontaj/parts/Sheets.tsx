@@ -5,6 +5,7 @@ import { useMobileCopy } from '@/i18n';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import { projectIdOf } from '@/services/sites/projectPlace';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
+import { noonOfDay } from '@/utils/calendarMonth';
 import type { PontajScreenState } from '../state/usePontajScreen';
 
 /** What lies over the attendance screen. */
@@ -40,6 +41,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
       <DayDisputeModal
         isOpen={screen.isDisputeOpen}
         onClose={actions.closeDispute}
+        presentDay={noonOfDay(screen.dayKey)}
         onSuccess={() => void tracking.refreshEntries().catch(() => undefined)}
         projectId={disputed?.projectId}
         projectName={disputed?.projectName}

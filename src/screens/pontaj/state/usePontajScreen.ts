@@ -118,6 +118,8 @@ export function usePontajScreen() {
     projects,
     session: truth.activeSession,
     visits: truth.visits,
+    /** Of a night shift, the day on which it began. */
+    dayKey: truth.dayKey,
     isForgotten: truth.isForgotten,
     isInReview: truth.isInReview,
     isRecovering,

@@ -1,5 +1,5 @@
 import { crypto } from '#platform/crypto';
-import type { Place } from '@/services/foundation/drafts/meant';
+import { handedIn, type Place } from '@/services/foundation/drafts/meant';
 import { changes, type DraftState, OpenDraft } from '@/services/foundation/drafts/openDraft';
 import type { FieldIssueDraft, FieldIssueDraftScope, FieldIssueFields, FieldIssueSubmission } from './draft';
 import { fieldIssueDraftService } from './fieldIssueDraftService';
@@ -21,7 +21,8 @@ export class DraftEditor extends OpenDraft<FieldIssueDraftScope, FieldIssueDraft
   readonly prepareSubmission = async (revision: string, projectId: string, submission: FieldIssueSubmission) => {
     const held = this.editable;
     if (held?.revision !== revision || !held.meant) throw new Error('field_issue_draft_changed_before_submit');
-    const prepared = { ...held, meant: { ...held.meant, projectId }, submission: held.submission ?? submission };
+    if (held.submission) return held;
+    const prepared = { ...held, meant: handedIn(held.meant, projectId), submission };
     await this.write(prepared);
     return prepared;
   };

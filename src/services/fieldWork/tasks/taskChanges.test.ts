@@ -13,7 +13,6 @@ import { entryLine, listStoppedEntries, reopenRefused } from '@/services/refusal
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficePayload } from '@/utils/time';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
 import { reportTask, startTask } from './taskChanges';
@@ -226,10 +225,7 @@ test('a report behind ticks of a list that the office has changed comes back wit
   const [refused] = await listStoppedEntries();
   expect(await reopenRefused(refused!.operationId)).toContain(taskId);
   const entered = async (form: string) => (await enteredDrafts.load({ ...owner, form, subject: taskId })).value;
-  expect([await entered('task_note'), await entered(`task_hours_${toRomaniaDateKey(clock.now())}`)]).toMatchObject([
-    'Gata',
-    { text: '7:30' },
-  ]);
+  expect([await entered('task_note'), await entered('task_hours')]).toMatchObject(['Gata', { text: '7:30' }]);
   await expect(reportTask(task, report)).resolves.toEqual({ status: 'canonical' });
   expect(atOffice(taskId)).toMatchObject({ history: expect.arrayContaining(['completion_submitted']), report });
   expect(await told()).toEqual([]);

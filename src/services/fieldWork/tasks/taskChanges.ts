@@ -12,7 +12,10 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
+import { officeToday } from '@/utils/dayChange';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { OfficeTime } from '@/utils/time';
 import { runTaskSessionMutationWithFallback } from './taskMutation';
 
 /**
@@ -55,11 +58,13 @@ export async function readTaskBase(owner: MobileAgentWorker, taskId: string) {
 async function changeTask(
   { session, taskId }: TaskOfWorker,
   online: { name: string; args?: PlainRecord },
-  event: { type: string; payload?: TaskReport },
+  event: { type: string; payload?: TaskReport; at?: OfficeTime },
 ) {
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
   const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
-  if (waitsBehindSteps) {
+  // The online call is about the present day.
+  const isOfEarlierDay = event.at !== undefined && toRomaniaDateKey(event.at) !== officeToday();
+  if (waitsBehindSteps || isOfEarlierDay) {
     const known = await getMobileAgentRelease1FieldSubject('task', taskId);
     const record = await recordMobileAgentRelease1FieldAction({
       actionType: 'task_event',
@@ -67,6 +72,7 @@ async function changeTask(
       payload: dropUndefined({ eventType: event.type, ...event.payload, taskBaseRevision }),
       evidence: event.payload && (await getMobileAgentRelease1VerifiedEvidence()),
       expectedOwner: session,
+      occurredAt: event.at,
       guardPendingTask: true,
     });
     if (record.status !== 'recorded') throw new Error('task_change_not_recorded');
@@ -93,11 +99,12 @@ async function changeTask(
 export const startTask = (task: TaskOfWorker) =>
   changeTask(task, { name: 'tasks:startTaskForSession' }, { type: 'started' });
 
-export function reportTask(task: TaskOfWorker, report: TaskReport) {
+/** `at` is when its worker began to write it. */
+export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTime) {
   const { note: completionNotes, evidenceRefs: completionEvidenceIds, ...hours } = report;
   return changeTask(
     task,
     { name: 'tasks:completeTaskForSession', args: { completionNotes, completionEvidenceIds, ...hours } },
-    { type: 'completion_submitted', payload: report },
+    { type: 'completion_submitted', payload: report, at },
   );
 }

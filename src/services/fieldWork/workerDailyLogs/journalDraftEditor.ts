@@ -1,5 +1,5 @@
 import { crypto } from '#platform/crypto';
-import type { Place } from '@/services/foundation/drafts/meant';
+import { handedIn, type Place } from '@/services/foundation/drafts/meant';
 import { changes, type DraftState, OpenDraft } from '@/services/foundation/drafts/openDraft';
 import { isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import { type JournalDraft, journalDraftService } from './journalDraftService';
@@ -26,7 +26,7 @@ export class JournalDraftEditor extends OpenDraft<SessionOwner, JournalDraft> {
     if (!draft.meant || !draft.workDescription.trim()) throw new Error('journal_draft_incomplete');
     if (draft.submission) return draft;
     const submission = { operationId: `field_daily_log:${crypto.randomUuid()}` };
-    const prepared = { ...draft, meant: { ...draft.meant, projectId }, submission };
+    const prepared = { ...draft, meant: handedIn(draft.meant, projectId), submission };
     await this.write(prepared);
     return prepared;
   };

@@ -25,6 +25,13 @@ export function meantWith(hasContent: boolean, earlier: Meant | undefined, here 
   return hasContent ? (earlier ?? { at: officeTime.now(), ...here }) : undefined;
 }
 
+/** As it is handed in. The phone may have learnt since that its clock is ahead. */
+export const handedIn = (meant: Meant, projectId = meant.projectId): Meant => ({
+  ...meant,
+  projectId,
+  at: Math.min(meant.at, officeTime.now()) as OfficeTime,
+});
+
 /** Earlier versions kept this among the form's fields, and its time only from the sending on. */
 export function withMeant(stored: unknown): unknown {
   if (!isRecord(stored) || isRecord(stored.meant)) return stored;

@@ -1,5 +1,5 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import type { Meant } from '@/services/foundation/drafts/meant';
+import { handedIn, type Meant } from '@/services/foundation/drafts/meant';
 import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
@@ -112,7 +112,7 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
     frozen(draft: Draft, projectId: string): Draft {
       if (draft.submission) return draft;
-      const meant = draft.meant && { ...draft.meant, projectId };
+      const meant = draft.meant && handedIn(draft.meant, projectId);
       return checked({ ...draft, meant, submission: { operationId: createMobileFieldOperationId() } });
     },
 

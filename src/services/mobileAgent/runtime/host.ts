@@ -110,6 +110,7 @@ export class MobileAgentV1Host {
         ...input,
         scope,
         occurredAt,
+        handedInAt: officeTime.now(),
         operationId,
         idempotencyKey: input.idempotencyKey ?? operationId,
         payloadHash: await computeMobileFieldActionPayloadHash({ ...input, occurredAt }),
