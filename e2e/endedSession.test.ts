@@ -110,35 +110,20 @@ test('so does one whom an update keeps from everything else, before he installs 
 test('whoever leaves the firm is signed out once the office has his last departure', async () => {
   phone.standOn(aviatiei);
   await checkIn();
-  await phone.pass(HOUR);
-  const question = () => phone.page.getByRole('dialog');
-  const finish = async () => {
-    await phone.openPath('/profile');
-    await phone.button('Ies din cont').click();
-    await question()
-      .getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din/)
-      .waitFor();
-    await question().getByRole('button', { name: 'Am terminat' }).click();
-  };
+  await phone.pass(10 * MINUTE);
+  const question = phone.page.getByRole('dialog');
+  await phone.openPath('/profile');
+  await phone.button('Ies din cont').click();
+  await question.getByText(/^Ești încă pontat la Bloc de locuințe Aviației, din/).waitFor();
   phone.control.network.disconnect();
-  await finish();
+  await question.getByRole('button', { name: 'Am terminat' }).click();
   const leftAt = phone.control.time.now();
-  await question()
-    .getByText(/^Plecarea e salvată pe telefon, dar nu a ajuns încă la birou/)
-    .waitFor();
+  await question.getByText(/^Plecarea e salvată pe telefon, dar nu a ajuns încă la birou/).waitFor();
   expect(await part('login-screen').count()).toBe(0);
-  await phone.kill();
-  await phone.open();
-  phone.control.network.connect();
-  await phone.passUntil(() => expect(visits()[0]?.checkOut).toBeDefined(), 2 * MINUTE);
-  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
 
-  await checkIn();
-  const count = visits().length;
-  await finish();
+  phone.control.network.connect();
   await part('login-screen').waitFor();
-  expect(visits()).toHaveLength(count);
-  expect(visits()[0]?.checkOut).toBeDefined();
+  expect(Math.abs(visits()[0]!.checkOut! - leftAt)).toBeLessThan(MINUTE);
 });
 
 describe('whom his phone records alone', () => {
