@@ -2,8 +2,7 @@ import type { FieldAction } from '@/database/mobileAgentV1';
 import { REPORT_EVENT, STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { type FieldIssueDraft, ISSUE_CATEGORIES, ISSUE_SEVERITIES } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
-import { type MachineForms, machineFormOf } from '@/services/fieldWork/machines/forms';
-import { meantByRefused } from '@/services/fieldWork/meantByRefused';
+import { EMPTY_MACHINE_FORMS, type MachineForms } from '@/services/fieldWork/machines/forms';
 import type { LucrarePhoto } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { formatWorkHoursInput } from '@/services/fieldWork/tasks/workHours';
 import {
@@ -29,9 +28,10 @@ import {
 import { type LeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
 import type { DisputeSubmission, LeaveType } from '@/services/submissions/types';
 import type { CompleteSessionOwner } from '@/store/authStore';
-import { finiteOrNull, type PlainRecord, toCount, toText, trimmedOrNull } from '@/utils/plainData';
+import { finiteOrNull, type PlainRecord, textOrNull, toCount, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatQuantityMilli } from '@/utils/quantity';
 import { toRomaniaWallTime } from '@/utils/romaniaDay';
+import { meantByRefused } from './meantByRefused';
 
 /** What a worker has handed in. */
 export type HandedIn = Pick<
@@ -74,17 +74,6 @@ async function reopenReport(refused: HandedIn): Promise<string> {
   return `/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(subjectId)}`;
 }
 
-const reopenMachine =
-  (form: keyof MachineForms): Kind['reopen'] =>
-  async (refused) => {
-    const { companyId, workerId, payload } = refused;
-    const { subjectId: subject } = refused.subject;
-    const meant = meantByRefused(refused);
-    const written = machineFormOf[form]({ ...payload, taskId: meant.taskId });
-    await enterUnlessBegun({ companyId, workerId, form, subject }, written, meant);
-    return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subject)}`;
-  };
-
 /** Into a form that has a store of its own. */
 function into<Draft extends { meant?: Meant }>(
   drafts: { refill(owner: CompleteSessionOwner, written: Partial<Draft>): Promise<void> },
@@ -103,6 +92,22 @@ const texts = <Name extends string>(payload: PlainRecord, ...names: Name[]) =>
   Object.fromEntries(
     names.flatMap((name) => (payload[name] === undefined ? [] : [[name, toText(payload[name])]])),
   ) as Partial<Record<Name, string>>;
+
+/** Into a form on the page of its machine. */
+function intoMachine<Form extends keyof MachineForms>(
+  form: Form,
+  writtenOf: (payload: PlainRecord) => Partial<MachineForms[Form]>,
+): Kind['reopen'] {
+  return async (refused) => {
+    const { companyId, workerId, subject, payload } = refused;
+    const meant = meantByRefused(refused);
+    const written = { ...EMPTY_MACHINE_FORMS[form], ...writtenOf({ ...payload, taskId: meant.taskId }) };
+    await enterUnlessBegun({ companyId, workerId, form, subject: subject.subjectId }, written, meant);
+    return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subject.subjectId)}`;
+  };
+}
+
+const amount = (value: unknown) => toText(value ?? '').replace('.', ',');
 
 const dayOf = (noon: unknown) => new Date(noon as number).toISOString().slice(0, 10);
 
@@ -172,9 +177,24 @@ const KINDS: Readonly<Record<string, Kind>> = {
     })),
   },
   dispute: { name: 'Contestație', reopen: reopenDispute },
-  equipment_usage: { name: 'Ore la utilaj', reopen: reopenMachine('equipment_usage') },
-  equipment_defect: { name: 'Defect la utilaj', reopen: reopenMachine('equipment_defect') },
-  equipment_inspection: { name: 'Inspecție la utilaj', reopen: reopenMachine('equipment_inspection') },
+  equipment_usage: {
+    name: 'Ore la utilaj',
+    reopen: intoMachine('equipment_usage', (payload) => ({
+      ...{ hours: amount(payload.hoursUsed), litres: amount(payload.fuelUsed) },
+      ...{ ...texts(payload, 'notes'), taskId: textOrNull(payload.taskId) },
+    })),
+  },
+  equipment_defect: {
+    name: 'Defect la utilaj',
+    reopen: intoMachine('equipment_defect', (payload) => texts(payload, 'reason')),
+  },
+  equipment_inspection: {
+    name: 'Inspecție la utilaj',
+    reopen: intoMachine<'equipment_inspection'>('equipment_inspection', (payload) => ({
+      ...texts(payload, 'note'),
+      verdict: payload.verdict === 'defective' ? 'defective' : 'functional',
+    })),
+  },
   equipment_custody: { name: 'Predare de utilaj' },
   [REPORT_EVENT]: { name: 'Raport de lucrare', reopen: reopenReport },
   [STEPS_EVENT]: { name: 'Pași bifați' },

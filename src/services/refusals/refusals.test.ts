@@ -6,6 +6,7 @@ import { until } from '@simulator/testing/until';
 import type { FieldActionType } from '@/database/mobileAgentV1';
 import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
+import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { journalDraftCreateInput, journalDraftService } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import {
@@ -26,6 +27,11 @@ const problems = { ...owner, entryProjectId: null, entryCategory: 'other' } as c
 const submission = (kind: string) => ({ operationId: `field_${kind}:new`, evidence: null });
 const { backend } = withSyncEngine();
 
+async function machineForm(form: FieldActionType) {
+  const { value, meant } = await enteredDrafts.load({ ...owner, form, subject: 'excavator' });
+  return { written: value as Record<string, string>, corrects: meant?.corrects };
+}
+
 const toSend: Partial<Record<FieldActionType, () => Promise<unknown>>> = {
   async issue_report() {
     const draft = { ...(await fieldIssueDraftService.load(problems)), submission: submission('issue') };
@@ -37,9 +43,17 @@ const toSend: Partial<Record<FieldActionType, () => Promise<unknown>>> = {
     return { payload, corrects: sent!.corrects, subject: { projectId } };
   },
   async equipment_defect() {
-    const { value, meant } = await enteredDrafts.load({ ...owner, form: 'equipment_defect', subject: 'excavator' });
-    const { reason } = value as Record<string, string>;
-    return { payload: { action: 'report', reason }, corrects: meant?.corrects };
+    const { written, corrects } = await machineForm('equipment_defect');
+    return { payload: { action: 'report', ...written }, corrects };
+  },
+  async equipment_usage() {
+    const { written, corrects } = await machineForm('equipment_usage');
+    const { hours, litres, notes } = written;
+    return { payload: { ...usageAmounts(hours!, litres!), notes }, corrects };
+  },
+  async equipment_inspection() {
+    const { written, corrects } = await machineForm('equipment_inspection');
+    return { payload: written, corrects };
   },
 };
 
@@ -63,15 +77,16 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
     },
   ],
   ['equipment_defect', { action: 'report', reason: 'Pierde ulei' }],
+  ['equipment_usage', { hoursUsed: 5.5, fuelUsed: 38, notes: 'Săpat' }],
+  ['equipment_inspection', { verdict: 'defective', note: 'Furtun crăpat' }],
 ])('a refused %s opens with its content, and goes once its correction is on the phone', async (actionType, payload) => {
   await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId: workers.ion }));
   await ensureMobileAgentRelease1Configured().publishCapabilities();
   await handleMobileAgentRelease1Wake();
   const projectId = sites.titan;
-  const subject =
-    actionType === 'equipment_defect'
-      ? ({ subjectType: 'equipment', subjectId: 'excavator', projectId } as const)
-      : ({ subjectType: 'site', subjectId: projectId, projectId } as const);
+  const subject = /^equipment/.test(actionType)
+    ? ({ subjectType: 'equipment', subjectId: 'excavator', projectId } as const)
+    : ({ subjectType: 'site', subjectId: projectId, projectId } as const);
   const action = { actionType, subject, payload, expectedOwner: captureSession() } as never;
   const { id } = (await recordMobileAgentRelease1FieldAction(action)) as { id: string };
   await until(async () =>
