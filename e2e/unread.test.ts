@@ -102,6 +102,7 @@ describe('a phone that has none of his data', () => testEveryPage(KNOWN));
 
 describe('a phone that has a week of his data', () => {
   beforeAll(async () => {
+    phone.office.liftFault();
     await phone.kill();
     await phone.open();
     await phone.part('home-ready-anchor').waitFor();
@@ -121,5 +122,21 @@ describe('a phone that has a week of his data', () => {
     await phone.press('Contestă această zi');
     await phone.press(/^Locație greșită\./);
     await phone.page.getByRole('radio', { name: /Aviației/ }).waitFor();
+  });
+
+  test.each([
+    ['/calendar', 'Actualizează istoricul', 'secureTimeEntries:getMyMonthEntriesPageForSession'],
+    ['/verificare', 'Încearcă din nou', 'tasks:listSiteReviewQueueForSession'],
+  ])('asks again at a press on %s when nobody has answered', async (path, button, name) => {
+    phone.control.network.connect();
+    loseAll(['*']);
+    await phone.openPath(path);
+    await phone.pass(25_000);
+    await phone.button(button).waitFor();
+    const asked = () => phone.office.readJournal().filter((entry) => entry.name === name).length;
+    const before = asked();
+    await phone.press(button);
+    await until(() => expect(asked()).toBeGreaterThan(before));
+    phone.office.liftFault();
   });
 });
