@@ -136,7 +136,7 @@ const reopenDispute: Kind['reopen'] = async ({ companyId, workerId, operationId:
   return `/contestatii?corrects=${encodeURIComponent(subject)}`;
 };
 
-const KINDS: Readonly<Record<string, Kind>> = {
+export const KINDS: Readonly<Record<string, Kind>> = {
   issue_report: {
     name: 'Problemă',
     reopen: into<FieldIssueDraft>(problems, '/teren-problema', (payload) => ({
