@@ -1,13 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import {
-  Keyboard,
-  KeyboardAvoidingView,
-  type LayoutChangeEvent,
-  ScrollView,
-  StyleSheet,
-  TextInput,
-  View,
-} from 'react-native';
+import { Keyboard, KeyboardAvoidingView, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -67,8 +59,7 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   const { top, bottom } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
-  const [bodyY, formY] = [useRef(0), useRef(0)];
-  const showForm = () => page.current?.scrollTo({ y: bodyY.current + formY.current });
+  const [formY, setFormY] = useState(0);
 
   useEffect(() => {
     const listener = Keyboard.addListener('keyboardDidShow', () => {
@@ -83,10 +74,10 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
       <ScrollView ref={page} keyboardShouldPersistTaps="handled" contentContainerStyle={{ paddingBottom: bottom }}>
         <LeaveHeader onBack={screen.leave} />
-        <View style={styles.body} onLayout={placed(bodyY)}>
+        <View style={styles.body}>
           <LeaveBalance {...screen.balance} year={screen.year} />
-          <LeaveNotices screen={screen} onReopened={showForm} />
-          <View style={styles.form} onLayout={placed(formY)}>
+          <LeaveNotices screen={screen} onReopened={() => page.current?.scrollTo({ y: formY })} />
+          <View style={styles.form} onLayout={({ nativeEvent }) => setFormY(nativeEvent.layout.y)}>
             <LeaveForm screen={screen} />
           </View>
           <LeaveRequests screen={screen} />
@@ -95,11 +86,5 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
     </KeyboardAvoidingView>
   );
 }
-
-const placed =
-  (y: { current: number }) =>
-  ({ nativeEvent }: LayoutChangeEvent) => {
-    y.current = nativeEvent.layout.y;
-  };
 
 const styles = StyleSheet.create({ body: { gap: 14, padding: 20 }, form: { gap: 14 } });
