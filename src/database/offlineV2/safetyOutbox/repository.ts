@@ -130,11 +130,11 @@ export class SafetyIncidentOutboxRepository {
     return this.change(leaseEnded(now), `state = 'processing' AND processing_started_at <= ?`, [startedAtOrBefore]);
   }
 
-  /** What earlier versions gave up for its session, or because its worker had been moved to another site. */
+  /** What failed under the session before, and what earlier versions gave up because its worker had been moved to another site. */
   reviveGivenUp(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
     const isGivenUpForSite = `state = 'needs_review' AND last_error_code = 'project_unavailable' AND project_id IS NOT NULL`;
-    const isBlocked = `${OWN} AND (state = 'blocked_auth' OR ${isGivenUpForSite})`;
-    return this.change({ ...dueAgain(now), ...NO_ERROR }, isBlocked, [companyId, workerId]);
+    const isHeldBack = `${OWN} AND (state IN ('retrying', 'blocked_auth') OR ${isGivenUpForSite})`;
+    return this.change({ ...dueAgain(now), ...NO_ERROR }, isHeldBack, [companyId, workerId]);
   }
 
   /** From now on the report goes without its site. Its payload stays as it was, and with it the alert's identity. */

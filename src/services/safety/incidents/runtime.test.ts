@@ -127,7 +127,7 @@ test('a stop during the read of the visit is not undone by it', async () => {
   expect(watched).toBeNull();
 });
 
-test('a report refused for its session keeps no token, and goes with a later try of its own worker', async () => {
+test('a report refused for its session keeps no token, and goes as soon as its own worker has signed in again', async () => {
   sendReport.mockImplementationOnce((worker, report) =>
     Promise.reject(new Error(`UNAUTHORIZED ${JSON.stringify({ sessionToken: worker.token(), ...report }).repeat(3)}`)),
   );
@@ -137,7 +137,6 @@ test('a report refused for its session keeps no token, and goes with a later try
   expect(message).toHaveLength(500);
   expect(message).not.toContain('the-secret-token');
 
-  jest.spyOn(clock, 'now').mockReturnValue(clock.now() + 30_000);
   const colleague = signIn(2, 'mihai');
   await runtime.reconcile(colleague, true);
   await runtime.drain(colleague);
