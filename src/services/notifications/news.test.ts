@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { mmkvStorage } from '@/database/mmkvStorage';
 import { singleCalls } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
@@ -284,7 +285,15 @@ test('an announcement that was read without a network is told to the office with
   await tell(QUIET_DAY);
   phone.network.connect();
   expect(confirm).not.toHaveBeenCalled();
-  for (const _ of [1, 2]) await tell(QUIET_DAY);
+  // A slow server is not asked once more by each piece of news.
+  let answer = (_: null) => {};
+  confirm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const telling = [tell(QUIET_DAY), tell(QUIET_DAY)];
+  await until(() => expect(confirm).toHaveBeenCalled());
+  await feed();
+  answer(null);
+  await Promise.all(telling);
+  await tell(QUIET_DAY);
   expect(confirm.mock.calls.map(([, args]) => args.announcementId)).toEqual(['a2']);
   confirm.mockRestore();
 });

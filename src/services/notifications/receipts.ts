@@ -2,7 +2,7 @@ import { wasJudged } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import type { CompleteSession } from '@/store/signedIn';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
-import { notificationFeed } from './feed';
+import { feedOwnerKey, notificationFeed } from './feed';
 import type { NotificationReceiptTarget } from './types';
 
 type Target = NotificationReceiptTarget | null | undefined;
@@ -31,10 +31,20 @@ export function receiptTargetFromPushData(data: unknown): NotificationReceiptTar
   return null;
 }
 
+/** Those on their way: what comes meanwhile sends none of them again. */
+const telling = new Map<string, Promise<boolean>>();
+
 /** Whether the server now knows that the worker has read it. Never rejects. */
 export async function syncNotificationRead(target: Target, worker: CompleteSession): Promise<boolean> {
   if (target?.kind !== 'worker_announcement') return false;
   const { messageId } = target;
+  const key = JSON.stringify([feedOwnerKey(worker), messageId]);
+  const told = telling.get(key) ?? tellRead(messageId, worker).finally(() => telling.delete(key));
+  telling.set(key, told);
+  return told;
+}
+
+async function tellRead(messageId: string, worker: CompleteSession): Promise<boolean> {
   try {
     await callNow(worker, 'workerAnnouncements:markReadForSession', { announcementId: messageId });
   } catch (error) {
