@@ -161,7 +161,9 @@ test('a worker who agrees, but then refuses the phone its permissions, goes on w
   phone.office.rotateToken({ workerId: elena });
   await part('permissions-enable-all-btn').click();
   await shown('Mai are nevoie de atenție');
+  expect(await button('Înapoi').count()).toBe(0);
   await button('Prefer pontaj manual').click();
+  await button('Retrage acordul').click();
   await hasArrived();
   await restart();
   await hasArrived();

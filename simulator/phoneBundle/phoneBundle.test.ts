@@ -140,6 +140,7 @@ test('a worker who refuses his position is told what that means, goes on by hand
 
   phone.control.permissions.set('notifications', 'undetermined');
   await touch('Prefer pontaj manual');
+  await touch('Retrage acordul');
   await sees('Bună dimineața, Ion');
   await phone.until(() => expect(phone.control.permissions.state().refusals.notifications).toBe(1));
 });

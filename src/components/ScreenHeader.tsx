@@ -1,3 +1,4 @@
+import { router } from 'expo-router';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
@@ -18,18 +19,10 @@ interface ScreenHeaderProps {
 
 /** The way back and the name of a page that lies on top of another. */
 export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderProps) {
-  const { copy } = useMobileCopy();
   useBackKeyWhile(onBack !== goBack, onBack);
   return (
     <View style={styles.header}>
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={copy('Înapoi')}
-        onPress={onBack}
-        style={({ pressed }) => [styles.back, pressed && styles.pressed]}
-      >
-        <Icon name="chevron-back" size={24} color={INK_SURFACES.text} />
-      </Pressable>
+      <BackArrow onPress={onBack} />
       <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.6} style={styles.title}>
         {title}
       </FontScaleText>
@@ -37,6 +30,23 @@ export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderP
     </View>
   );
 }
+
+function BackArrow({ onPress }: { onPress: () => void }) {
+  const { copy } = useMobileCopy();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={copy('Înapoi')}
+      onPress={onPress}
+      style={({ pressed }) => [styles.back, pressed && styles.pressed]}
+    >
+      <Icon name="chevron-back" size={24} color={INK_SURFACES.text} />
+    </Pressable>
+  );
+}
+
+/** For pages that are also a step of the way in, where nothing lies behind them. */
+export const WayBack = () => (router.canGoBack() ? <BackArrow onPress={goBack} /> : null);
 
 const styles = StyleSheet.create({
   header: {

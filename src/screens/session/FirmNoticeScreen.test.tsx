@@ -7,7 +7,7 @@ import { resolveEntryTargetRoute } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 import { FirmNoticeScreen } from './FirmNoticeScreen';
 
-const mockRouter = { replace: jest.fn() };
+const mockRouter = { replace: jest.fn(), canGoBack: () => false };
 jest.mock('expo-router', () => ({
   get router() {
     return mockRouter;

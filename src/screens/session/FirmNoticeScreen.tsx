@@ -2,6 +2,7 @@ import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { layout, type } from '@/components/pageStyles';
+import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
@@ -41,6 +42,7 @@ function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
       <ScrollView
         contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
       >
+        <WayBack />
         {errorText ? (
           <>
             <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>

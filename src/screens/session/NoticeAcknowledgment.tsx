@@ -14,6 +14,7 @@ import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { FingerSignaturePad } from '@/components/FingerSignaturePad';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { WayBack } from '@/components/ScreenHeader';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useEntered } from '@/hooks/useEntered';
@@ -153,6 +154,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
         testID="firm-notice-scroll"
       >
+        <WayBack />
         <View style={styles.intro}>
           <FontScaleText style={type.kicker}>{copy('INFORMAREA DESPRE PONTAJ')}</FontScaleText>
           <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>

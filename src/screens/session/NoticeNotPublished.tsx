@@ -5,11 +5,13 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button, type ButtonProps } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
+import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
+import { isSureToGoByHand } from './declineTracking';
 
 interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'variant' | 'style'> {
   onAnswer: () => void;
@@ -27,6 +29,7 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
     onAnswer();
     setBusy(true);
     try {
+      if (!(await isSureToGoByHand()) || !isCurrent()) return;
       await useAuthStore.getState().continueWithoutPublishedNotice();
       if (isCurrent()) router.replace('/');
     } catch (error) {
@@ -48,6 +51,7 @@ export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps
       <ScrollView
         contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
       >
+        <WayBack />
         <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
         <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
           {copy('Firma pregătește informarea despre pontaj')}

@@ -6,7 +6,7 @@ import { PermissionsSetupScreen } from './PermissionsSetupScreen';
 
 let mockPhone: object;
 jest.mock('@/hooks/usePermissions', () => ({ usePermissions: () => mockPhone }));
-jest.mock('expo-router', () => ({ router: {}, Redirect: 'Redirect' }));
+jest.mock('expo-router', () => ({ router: { canGoBack: () => false }, Redirect: 'Redirect' }));
 
 test.each([
   ['denied', 1],

@@ -7,6 +7,7 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { usePermissions } from '@/hooks/usePermissions';
@@ -142,6 +143,7 @@ function PermissionsSetupScreenContent() {
 
   return (
     <ActionPage testID="permissions-screen" actions={actions}>
+      <WayBack />
       <View style={styles.intro}>
         <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
         <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>

@@ -9,6 +9,7 @@ import { CompanyName } from '@/components/CompanyName';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
@@ -86,6 +87,7 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
         contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
         testID="tracking-consent-scroll"
       >
+        <WayBack />
         <View style={styles.intro}>
           <View style={styles.badge}>
             <Icon name="shield-checkmark" size={30} color={GN_ACCENTS.lime} />

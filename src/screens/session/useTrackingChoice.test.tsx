@@ -7,7 +7,7 @@ import { useAuthStore } from '@/store/authStore';
 import { TrackingConsentScreen } from './TrackingConsentScreen';
 import { useTrackingChoice } from './useTrackingChoice';
 
-const mockRouter = { replace: jest.fn() };
+const mockRouter = { replace: jest.fn(), canGoBack: () => false };
 jest.mock('expo-router', () => ({
   get router() {
     return mockRouter;
@@ -37,6 +37,7 @@ beforeEach(() => {
     workerId: 'ana',
     user,
     hasTrackingConsent: false,
+    trackingConsentAccepted: null,
     setTrackingConsent,
     loadTrackingConsent: async () => undefined,
   });
@@ -88,6 +89,17 @@ test('what one worker chose does not lead the next one anywhere', async () => {
   expect(hasLocation).not.toHaveBeenCalled();
   expect(mockRouter.replace).not.toHaveBeenCalled();
   expect(alert).not.toHaveBeenCalled();
+});
+
+test('who has agreed is asked before a press ends what he is paid by', async () => {
+  useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true });
+  const result = choice();
+  await act(() => result.current.decline());
+  expect([setTrackingConsent.mock.calls, mockRouter.replace.mock.calls]).toEqual([[], []]);
+  alert.mockResolvedValue(1);
+  await act(() => result.current.decline());
+  expect(setTrackingConsent.mock.calls).toEqual([[false, '1.0']]);
+  expect(mockRouter.replace).toHaveBeenCalledWith('/');
 });
 
 test('a failed acceptance keeps the worker here and says why, a failed refusal does not', async () => {
