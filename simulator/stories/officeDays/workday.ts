@@ -189,10 +189,10 @@ class Workday {
 
   /** Whoever left early is awaited back from lunch for a while. */
   private async waitUntilGivenUp(): Promise<void> {
-    const last = this.progress.truth.stays.at(-1);
-    if (!last?.awaitedUntil) return;
-    await this.time.pass(Math.max(0, last.awaitedUntil + LEAVING_TAKES_MS - this.time.now()));
-    delete last.awaitedUntil;
+    const { stays } = this.progress.truth;
+    const { awaitedUntil } = stays.at(-1) ?? {};
+    if (awaitedUntil) await this.time.pass(Math.max(0, awaitedUntil + LEAVING_TAKES_MS - this.time.now()));
+    for (const stay of stays) delete stay.awaitedUntil;
   }
 
   /** His phone could hear from the kiosk of each of his hours before it told of them, and the office has said nothing. */
@@ -283,11 +283,12 @@ class Workday {
     if (progress.hasToStayAway) return console.log('He stays at home');
     const began = progress.began!;
     const last = progress.truth.stays.at(-1);
-    // Both ends of a lunch that he tells the kiosk are those of two visits.
-    const isBackInTime = !last?.isLeftByKiosk && time.now() < (last?.awaitedUntil ?? 0);
-    delete last?.awaitedUntil;
+    const isBackInTime = time.now() < (last?.awaitedUntil ?? 0);
     standOn(phone, this.backend, DEMONSTRATION.sites[site]);
-    if (last && isBackInTime) {
+    // Both ends of a lunch that he tells the kiosk are those of two visits. Until the evening his phone counts on.
+    const isOneVisit = isBackInTime && !last?.isLeftByKiosk;
+    if (isOneVisit || !isBackInTime) delete last?.awaitedUntil;
+    if (last && isOneVisit) {
       last.left = null;
       return;
     }
