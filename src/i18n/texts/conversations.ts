@@ -1,7 +1,6 @@
 export const conversationTexts = {
   '1 nou': '1 new',
   '{{count}} noi': '{{count}} new',
-  '{{team}}, {{count}} mesaje necitite': '{{team}}, {{count}} unread messages',
   'Acces indisponibil': 'Access unavailable',
   'Accesul la conversație nu este disponibil. Discută cu responsabilul.':
     'Access to this conversation is not available. Talk to your supervisor.',

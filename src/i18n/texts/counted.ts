@@ -118,4 +118,67 @@ export const countedTexts: readonly CountedText[] = [
     },
     { one: 'payable · {{count}} day', other: 'payable · {{count}} days' },
   ),
+  counted(
+    '{{count}} acțiuni sunt salvate pe telefon și se trimit automat.',
+    {
+      one: '{{count}} acțiune este salvată pe telefon și se trimite automat.',
+      few: '{{count}} acțiuni sunt salvate pe telefon și se trimit automat.',
+      many: '{{count}} de acțiuni sunt salvate pe telefon și se trimit automat.',
+    },
+    {
+      one: '{{count}} action is saved on the phone and is sent automatically.',
+      other: '{{count}} actions are saved on the phone and are sent automatically.',
+    },
+  ),
+  counted(
+    'Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.',
+    {
+      one: 'Ai {{count}} pontaj critic nesincronizat. Reautentificarea este obligatorie.',
+      few: 'Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.',
+      many: 'Ai {{count}} de pontaje critice nesincronizate. Reautentificarea este obligatorie.',
+    },
+    {
+      one: 'You have {{count}} unsent attendance record that matters. You have to sign in again.',
+      other: 'You have {{count}} unsent attendance records that matter. You have to sign in again.',
+    },
+  ),
+  counted(
+    'Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.',
+    {
+      one: 'Conectează-te la internet în cel mult {{count}} zi ca să păstrezi accesul în {{app}}.',
+      few: 'Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.',
+      many: 'Conectează-te la internet în următoarele {{count}} de zile ca să păstrezi accesul în {{app}}.',
+    },
+    {
+      one: 'Connect to the internet within {{count}} day to keep access to {{app}}.',
+      other: 'Connect to the internet within {{count}} days to keep access to {{app}}.',
+    },
+  ),
+  counted(
+    'Notificări, {{count}} necitite',
+    {
+      one: 'Notificări, {{count}} necitită',
+      few: 'Notificări, {{count}} necitite',
+      many: 'Notificări, {{count}} necitite',
+    },
+    { one: 'Notifications, {{count}} unread', other: 'Notifications, {{count}} unread' },
+  ),
+  counted(
+    '{{team}}, {{count}} mesaje necitite',
+    {
+      one: '{{team}}, {{count}} mesaj necitit',
+      few: '{{team}}, {{count}} mesaje necitite',
+      many: '{{team}}, {{count}} de mesaje necitite',
+    },
+    { one: '{{team}}, {{count}} unread message', other: '{{team}}, {{count}} unread messages' },
+  ),
+  counted(
+    'Așteaptă stoc: lipsesc {{amount}}',
+    {
+      one: 'Așteaptă stoc: lipsește {{amount}}',
+      few: 'Așteaptă stoc: lipsesc {{amount}}',
+      many: 'Așteaptă stoc: lipsesc {{amount}}',
+    },
+    { one: 'Waits for stock: {{amount}} missing', other: 'Waits for stock: {{amount}} missing' },
+  ),
 ];

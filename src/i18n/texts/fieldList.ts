@@ -40,8 +40,6 @@ export const fieldListTexts = {
   'Descrie ce te împiedică…': 'Describe what is holding you up…',
   'Pun pe pauză': 'Pause work',
   'Raportez blocaj': 'Report blocker',
-  '{{count}} acțiuni sunt salvate pe telefon și se trimit automat.':
-    '{{count}} actions are saved on the phone and are sent automatically.',
   Detaliu: 'Details',
   'Poate fi anulat, reasignat sau încă nesincronizat pe acest telefon.':
     'It may be cancelled, reassigned or not yet synced to this phone.',

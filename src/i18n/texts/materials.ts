@@ -88,7 +88,7 @@ export const materialTexts = {
   'Ce ai primit efectiv?': 'What did you actually receive?',
   'Scrie cât ai primit în total pentru fiecare articol, inclusiv primirile deja confirmate. Poți confirma și o primire parțială; restul rămâne de rezolvat.':
     'Write how much you received in total of each item, including receipts already confirmed. You can also confirm a partial receipt; the rest stays open.',
-  'Înainte: {{quantity}} {{unit}}.': 'Before: {{quantity}} {{unit}}.',
+  'Înainte: {{amount}}.': 'Before: {{amount}}.',
   'Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.':
     'A confirmation is under way. We retry exactly the same quantities until the server answers.',
   '(livrat: {{quantity}})': '(delivered: {{quantity}})',
@@ -121,17 +121,17 @@ export const materialTexts = {
   'Confirmă primirea': 'Confirm the receipt',
   'Scrie cât a ajuns din fiecare. Ce lipsește rămâne pe drum și îl vede depozitul.':
     'Write how much of each arrived. What is missing stays on its way, and the warehouse sees it.',
-  'trimis {{quantity}} {{unit}}': 'sent {{quantity}} {{unit}}',
+  'trimis {{amount}}': 'sent {{amount}}',
   'Confirm ce am primit': 'Confirm what I received',
   'Ce a venit de la {{supplier}}?': 'What came from {{supplier}}?',
   'Numără ce a descărcat camionul. Ce lipsește rămâne comandat; biroul vede diferența.':
     'Count what the truck unloaded. What is missing stays on order; the office sees the difference.',
-  'mai vin {{quantity}} {{unit}}': '{{quantity}} {{unit}} still to come',
+  'mai vin {{amount}}': '{{amount}} still to come',
   'Confirm ce a venit': 'Confirm what came',
   'Scrie 0 sau o cantitate pozitivă, cu cel mult 3 zecimale.':
     'Write 0 or a positive quantity with at most 3 decimals.',
   'Cantitatea maximă este un miliard.': 'The largest quantity is one billion.',
-  'Se confirmă {{quantity}} {{unit}}.': 'You are confirming {{quantity}} {{unit}}.',
+  'Se confirmă {{amount}}.': 'You are confirming {{amount}}.',
   'A venit mai mult': 'More came',
   'A venit mai mult {{name}}': 'More came {{name}}',
   'Ai scris mai mult decât mai vine: bifează „A venit mai mult” la rândul acela.':
@@ -259,7 +259,6 @@ export const materialTexts = {
   'Vezi ultimele declarații; cele vechi sunt la birou.':
     'You see the latest declarations; the old ones are at the office.',
   'Scăzut din stoc': 'Taken out of the stock',
-  'Așteaptă stoc: lipsesc {{amount}}': 'Waits for stock: {{amount}} missing',
   'Așteaptă stoc': 'Waits for stock',
   'Se scade singur când intră materialul pe șantier. Biroul vede declarația.':
     'It is taken out by itself when the material reaches the site. The office sees the declaration.',

@@ -32,8 +32,6 @@ export const shellTexts = {
   'Sesiune expirată': 'Session expired',
   'Sesiunea ta a expirat. Autentifică-te din nou pentru a trimite datele păstrate pe telefon. Ele nu sunt încă confirmate de server.':
     'Your session has expired. Sign in again to send the data kept on this phone. The server has not confirmed it yet.',
-  'Ai {{count}} pontaje critice nesincronizate. Reautentificarea este obligatorie.':
-    'You have {{count}} unsent attendance records that matter. You have to sign in again.',
   'Mai târziu': 'Later',
   Autentificare: 'Sign in',
 

@@ -63,7 +63,6 @@ export const workerNewsTexts = {
   'Reînnoiește-l din timp.': 'Renew it in good time.',
 
   Notificări: 'Notifications',
-  'Notificări, {{count}} necitite': 'Notifications, {{count}} unread',
   'Toate citite': 'Mark all read',
   Mesaje: 'Messages',
   'Conversațiile tale, inclusiv fotografii și mesaje vocale.': 'Your conversations, with photos and voice messages.',

@@ -92,8 +92,7 @@ const styles = StyleSheet.create({
   alert: { padding: 14, borderRadius: RADII.badge },
   card: { gap: 4 },
   tab: {
-    flexGrow: 1,
-    flexShrink: 1,
+    flex: 1,
     paddingHorizontal: 16,
     borderRadius: RADII.badge,
     borderWidth: 1,

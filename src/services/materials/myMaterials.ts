@@ -152,7 +152,10 @@ export function declarationWords(row: MyDeclarationRow): { text: string; hint: s
   if (state === 'applied') return { text: copy('Scăzut din stoc'), hint: null, tone: 'ok' };
   if (state === 'pending_reconciliation') {
     const text = shortfallMilli
-      ? copy('Așteaptă stoc: lipsesc {{amount}}', { amount: amountWords(shortfallMilli / 1000, unit) })
+      ? copy('Așteaptă stoc: lipsesc {{amount}}', {
+          amount: amountWords(shortfallMilli / 1000, unit),
+          count: shortfallMilli / 1000,
+        })
       : copy('Așteaptă stoc');
     const hint = copy('Se scade singur când intră materialul pe șantier. Biroul vede declarația.');
     return { text, hint, tone: 'wait' };

@@ -24,9 +24,8 @@ export async function scheduleTokenExpiryWarning(count: number): Promise<void> {
   await postNotice('token_expiry_warning', {
     channelId: NOTIFICATION_CHANNELS.default,
     title: copy('Sesiunea expiră curând'),
-    body: copy('Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.', {
+    body: copy('Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.', {
       count,
-      days: copy(count === 1 ? 'zi' : 'zile'),
       app: getInstalledAppName(),
     }),
     sound: true,

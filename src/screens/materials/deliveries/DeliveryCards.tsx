@@ -7,7 +7,8 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { milliText, orderLines, toMilli, transferLines } from '@/services/materials/deliveries/receiptLines';
+import { amountWords } from '@/services/materials/amountWords';
+import { orderLines, toMilli, transferLines } from '@/services/materials/deliveries/receiptLines';
 import type {
   SiteDeliveredRequest,
   SitePurchaseOrder,
@@ -36,7 +37,6 @@ interface DeliveryCardProps {
 }
 
 function DeliveryCard({ icon, title, facts, lines, children }: DeliveryCardProps) {
-  const { locale } = useMobileCopy();
   const told = facts.filter(Boolean).join(' · ');
   return (
     <View style={fieldLayout.card}>
@@ -48,7 +48,7 @@ function DeliveryCard({ icon, title, facts, lines, children }: DeliveryCardProps
       {lines.map(({ id, materialName, unit, milli }) => (
         <View key={id} style={layout.row}>
           <FontScaleText style={[type.body, layout.grow]}>{materialName}</FontScaleText>
-          <FontScaleText style={type.strong}>{`${milliText(milli, locale)} ${unit}`}</FontScaleText>
+          <FontScaleText style={type.strong}>{amountWords(milli / 1000, unit)}</FontScaleText>
         </View>
       ))}
       {children}
@@ -61,7 +61,7 @@ export function TransferCard({ transfer, onReceive }: { transfer: SiteTransfer; 
   const { projectName, sourceName, state, sentByMe } = transfer;
   return (
     <DeliveryCard
-      icon="bus-outline"
+      icon="cube-outline"
       title={copy('Vine spre {{site}}', { site: projectName || copy('șantier') })}
       facts={[
         copy('De la {{source}}', { source: sourceName || copy('depozit') }),

@@ -8,11 +8,11 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
+import { amountWords } from '@/services/materials/amountWords';
 import {
   enteredMilli,
   entryProblem,
   isUnexplained,
-  milliText,
   type ReceiptLine,
 } from '@/services/materials/deliveries/receiptLines';
 import { LONGEST_DELIVERY_NOTE_NUMBER, LONGEST_NOTE } from '@/services/materials/deliveries/receipts';
@@ -24,12 +24,12 @@ const NARROWEST_ROW = 240;
 const WORDS = {
   transfer: {
     intro: 'Scrie cât a ajuns din fiecare. Ce lipsește rămâne pe drum și îl vede depozitul.',
-    left: 'trimis {{quantity}} {{unit}}',
+    left: 'trimis {{amount}}',
     send: 'Confirm ce am primit',
   },
   order: {
     intro: 'Numără ce a descărcat camionul. Ce lipsește rămâne comandat; biroul vede diferența.',
-    left: 'mai vin {{quantity}} {{unit}}',
+    left: 'mai vin {{amount}}',
     send: 'Confirm ce a venit',
   },
 };
@@ -108,7 +108,7 @@ interface LineFieldProps {
 }
 
 function LineField({ line, left, isOrder, state }: LineFieldProps) {
-  const { copy, locale } = useMobileCopy();
+  const { copy } = useMobileCopy();
   const { width, fontScale } = useWindowDimensions();
   const isNarrow = (width - PAGE_MARGINS) / fontScale < NARROWEST_ROW;
   const { id, materialName: name, unit, leftMilli } = line;
@@ -117,7 +117,7 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
   const entry = entries[id];
   const leftBefore = linesBefore?.find((one) => one.id === id)?.leftMilli ?? leftMilli;
   const problem = entryProblem(entry);
-  const amount = (milli: number) => ({ quantity: milliText(milli, locale), unit });
+  const amount = (milli: number) => ({ amount: amountWords(milli / 1000, unit) });
   return (
     <View style={styles.group}>
       <View style={isNarrow ? styles.group : layout.row}>
@@ -135,9 +135,7 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
         </View>
       </View>
       {leftBefore !== leftMilli && (
-        <FontScaleText style={type.warning}>
-          {copy('Înainte: {{quantity}} {{unit}}.', amount(leftBefore))}
-        </FontScaleText>
+        <FontScaleText style={type.warning}>{copy('Înainte: {{amount}}.', amount(leftBefore))}</FontScaleText>
       )}
       {problem ? (
         <FontScaleText accessibilityRole="alert" style={styles.error}>
@@ -145,7 +143,7 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
         </FontScaleText>
       ) : (
         <FontScaleText style={styles.hint}>
-          {copy('Se confirmă {{quantity}} {{unit}}.', amount(enteredMilli(entry)!))}
+          {copy('Se confirmă {{amount}}.', amount(enteredMilli(entry)!))}
         </FontScaleText>
       )}
       {isOrder && !isUnderWay && (
