@@ -31,6 +31,7 @@ interface Button {
 
 const EARLIER = 'Am venit mai devreme la turnare.';
 const NOT_COUNTED = 'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.';
+const NOT_CONFIRMED = 'Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.';
 const PHOTO_NOT_SENT = 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.';
 
 const taskOf = (name: string) => phone.office.listTasks({ workerId: ion }).find(({ title }) => title.startsWith(name));
@@ -86,7 +87,7 @@ const BUTTONS: Record<string, Button> = {
     path: '/materiale',
     fillIn: () => press(/^Retrage cererea/),
     button: /^Sigur retrag cererea/,
-    says: 'Cererea nu a fost retrasă. Încearcă din nou.',
+    says: NOT_CONFIRMED,
   },
   'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession': {
     of: ion,
@@ -133,7 +134,7 @@ const BUTTONS: Record<string, Button> = {
       await field('Ce ai făcut ca să o rezolvi?').fill('Am montat-o la loc');
     },
     button: 'Am rezolvat',
-    says: 'Rezolvarea nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
+    says: NOT_CONFIRMED,
   },
   'tasks:generateCompletionEvidenceUploadUrlForSession': {
     of: ion,
@@ -162,14 +163,14 @@ const BUTTONS: Record<string, Button> = {
     of: vasile,
     path: '/materiale',
     button: 'Aprobă',
-    says: 'Serverul nu a confirmat. Încearcă din nou.',
+    says: NOT_CONFIRMED,
   },
   'tasks:reviewTaskCompletionForSession': {
     of: vasile,
     path: '/verificare',
     fillIn: () => phone.button('Acceptă').first().click(),
     button: 'Acceptă lucrarea',
-    says: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
+    says: NOT_CONFIRMED,
   },
   'worksiteQuantitiesSession:recordQuantityForSession': {
     of: vasile,

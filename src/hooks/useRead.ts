@@ -6,6 +6,8 @@ export interface Read<Answer> extends Reading<Answer> {
   state: ReadState;
   /** Never rejects. Answers what was read, or nothing where that failed. */
   refresh(): Promise<Answer | undefined>;
+  /** For what the worker has changed of it himself: it shows at once, also where it cannot be read again. */
+  amend(change: (answer: Answer) => Answer): void;
 }
 
 interface ReadOptions {
@@ -49,6 +51,11 @@ export function useRead<Answer>(
     return outcome.answer;
   }, [reading, latestRead]);
 
+  const amend = (change: (answer: Answer) => Answer) =>
+    setHeld((last) =>
+      last.key === key && last.answer !== undefined ? { ...last, answer: change(last.answer) } : last,
+    );
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: that is what it is read again for
   useEffect(() => {
     if (key === null || isPaused) return;
@@ -63,5 +70,5 @@ export function useRead<Answer>(
   }, [key, isPaused, again, follow, reading, refresh]);
 
   const { answer, error } = key !== null && held.key === key ? held : UNREAD;
-  return { answer, error, state: readStateOf({ answer, error }), refresh };
+  return { answer, error, state: readStateOf({ answer, error }), refresh, amend };
 }

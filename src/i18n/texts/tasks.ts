@@ -113,6 +113,8 @@ export const taskTexts = {
   'Lucrarea s-a schimbat între timp. Am reîncărcat lista.':
     'The task has changed in the meantime. We reloaded the list.',
   'Nu poți verifica o lucrare făcută de tine.': 'You cannot review work that you did yourself.',
+  'Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.':
+    'There is no confirmation yet. Try again; it is not counted twice.',
   'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.':
     'The decision was not sent. You need a signal; try again.',
   'Planificată din {{day}}, {{days}} zile.': 'Planned from {{day}}, {{days}} days.',

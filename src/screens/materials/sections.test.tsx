@@ -438,6 +438,43 @@ test('a request is withdrawn at the second press, as it was seen, and a refusal 
   await waitUntilGone(() => screen.queryAllByRole('button', { name: /cererea CM-1$/ }));
 });
 
+const UNHEARD = /^Nu avem încă confirmarea/;
+const lost = () => networkLoss('silent', 'ETIMEDOUT');
+
+test('a withdrawal whose answer was lost is told as unconfirmed, and no longer once the list has it', async () => {
+  const row = {
+    ...{ requestId: 'r', requestNumber: 'CM-1', updatedAt: 7, status: 'pending', urgency: 'normal', taskId: null },
+    ...{ lines: [], canCancel: true },
+  };
+  const page = (...rows: MyRequestRow[]) => ({ rows, isDone: true, cursor: null });
+  const loadMyRequests = jest.fn(async () => page(row));
+  const cancelMyRequest = () => Promise.reject(lost());
+  await showSignedIn(<MyRequestsSection refreshKey={0} {...{ loadMyRequests, cancelMyRequest }} />);
+  await press('Retrage cererea CM-1');
+  await press('Sigur retrag cererea CM-1');
+  await sees(UNHEARD);
+  loadMyRequests.mockResolvedValue(page({ ...row, status: 'cancelled', canCancel: false }));
+  await press('Sigur retrag cererea CM-1');
+  await sees('Retrasă');
+  expect([UNHEARD, /nu a fost retrasă/].map((text) => screen.queryByText(text))).toEqual([null, null]);
+});
+
+test('a request that was decided leaves the list where that cannot be read again, and an unheard one stays', async () => {
+  const row = { requestId: 'r', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
+  const loadRows = jest
+    .fn()
+    .mockRejectedValue(lost())
+    .mockResolvedValueOnce({ rows: [row], partial: false });
+  const decideRequest = jest.fn().mockResolvedValue(undefined).mockRejectedValueOnce(lost());
+  await showSignedIn(<ApproveRequestsSection {...{ decideRequest, loadRows }} />);
+  await sees('De aprobat · 1');
+  await press('Aprobă');
+  await sees(UNHEARD);
+  await press('Aprobă');
+  await sees(/^Aprobată/);
+  expect(screen.queryByText(/^De aprobat/)).toBeNull();
+});
+
 test('nobody is offered to decide a request of his own, and a rejection carries its reason', async () => {
   const row = { updatedAt: 7, requesterName: 'Ion', urgency: 'urgent', lines: [], yours: false };
   const rows = [

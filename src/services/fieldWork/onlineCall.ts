@@ -1,24 +1,39 @@
-import { isNetworkLoss } from '@/services/foundation/callFailure';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import type { BackendArguments } from '@/services/foundation/convex';
 import { timedId } from '@/services/mobileAgent/ids';
 import type { CapturedSession } from '@/store/signedIn';
 
-/** The keys of decisions that nobody has answered yet, by what they say. */
-const unanswered = new Map<string, string>();
+/** What a person reads when a call that counts once was not answered. A Romanian text, to be looked up. */
+export const NOT_CONFIRMED = 'Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.';
 
-/** The answer alone may be lost: the same decision, pressed again, goes under the same key and counts once. */
+/** What calls carried that nobody has answered yet, by what they are about. */
+const unanswered = new Map<string, unknown>();
+
+/** The answer alone may be lost: pressed again, the call goes with what it carried before, and counts once. */
+export async function sendAsBefore<Carried, Answer>(
+  about: unknown[],
+  prepare: () => Carried | Promise<Carried>,
+  send: (carried: Carried) => Promise<Answer>,
+): Promise<Answer> {
+  const key = JSON.stringify(about);
+  const carried = (unanswered.get(key) as Carried | undefined) ?? (await prepare());
+  unanswered.set(key, carried);
+  try {
+    const answer = await send(carried);
+    unanswered.delete(key);
+    return answer;
+  } catch (error) {
+    if (!wasUnheard(error)) unanswered.delete(key);
+    throw error;
+  }
+}
+
 export async function decideOnce(session: CapturedSession, name: string, decision: BackendArguments): Promise<void> {
   const { companyId, workerId } = session;
-  const said = JSON.stringify([companyId, workerId, name, decision]);
-  const idempotencyKey = unanswered.get(said) ?? timedId('phone-decision');
-  unanswered.set(said, idempotencyKey);
-  const settle = () => unanswered.delete(said);
-  await callNow(session, name, { ...decision, intentId: `${idempotencyKey}:intent`, idempotencyKey }).then(
-    settle,
-    (error) => {
-      if (!isNetworkLoss(error)) settle();
-      throw error;
-    },
+  await sendAsBefore(
+    [companyId, workerId, name, decision],
+    () => timedId('phone-decision'),
+    (idempotencyKey) => callNow(session, name, { ...decision, intentId: `${idempotencyKey}:intent`, idempotencyKey }),
   );
 }

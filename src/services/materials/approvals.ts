@@ -1,3 +1,4 @@
+import { decideOnce } from '@/services/fieldWork/onlineCall';
 import { callNow } from '@/services/foundation/callNow';
 import type { RefusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
@@ -47,11 +48,8 @@ export async function loadRequestsToApprove(session: CapturedSession): Promise<R
   return answer?.kind === 'ready' ? { rows: recordsOf(answer.rows), partial: answer.partial === true } : null;
 }
 
-export const decideRequest = (
-  session: CapturedSession,
-  decision: Decision,
-  args: DecisionArguments,
-): Promise<unknown> => callNow(session, `materialPhone:${decision}RequestForSession`, { ...args });
+export const decideRequest = (session: CapturedSession, decision: Decision, args: DecisionArguments): Promise<void> =>
+  decideOnce(session, `materialPhone:${decision}RequestForSession`, { ...args });
 
 /** Why a decision was not taken. */
 export const DECISION_ERRORS: Partial<Record<RefusalReason, string>> = {

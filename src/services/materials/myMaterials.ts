@@ -1,4 +1,5 @@
 import { copy } from '@/i18n/copy';
+import { decideOnce } from '@/services/fieldWork/onlineCall';
 import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
@@ -71,8 +72,8 @@ export async function loadMyRequests(
   return { rows: recordsOf(answer?.rows), isDone: answer?.isDone !== false, cursor: answer?.cursor ?? null };
 }
 
-export const cancelMyRequest = (session: CapturedSession, { requestId, updatedAt }: MyRequestRow): Promise<unknown> =>
-  callNow(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
+export const cancelMyRequest = (session: CapturedSession, { requestId, updatedAt }: MyRequestRow): Promise<void> =>
+  decideOnce(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
 
 export async function loadMyConsumption(session: CapturedSession): Promise<MyDeclarations> {
   const answer = await callNow<Partial<MyDeclarations> | null>(

@@ -4,8 +4,9 @@ import { useLucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useEntered } from '@/hooks/useEntered';
 import { useLatest } from '@/hooks/useLatest';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
-import { decideOnce } from '@/services/fieldWork/onlineCall';
+import { decideOnce, NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { goesWithoutPhoto } from '@/services/fieldWork/tasks/reportChecks';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import { dropUndefined } from '@/utils/plainData';
 import type { SubjectDetail } from './useSubjectDetail';
@@ -50,6 +51,7 @@ export function useIssueActions(detail: SubjectDetail) {
         }),
       );
     } catch (error) {
+      if (wasUnheard(error)) return complain(NOT_CONFIRMED);
       if (refusalReason(error) !== 'changed') {
         return complain('Rezolvarea nu s-a trimis. Ai nevoie de semnal; încearcă din nou.');
       }

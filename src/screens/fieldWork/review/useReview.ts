@@ -5,6 +5,7 @@ import { useEntered } from '@/hooks/useEntered';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import {
   type ReviewDecision,
   readSiteReviewQueue,
@@ -31,6 +32,7 @@ export const DECISIONS = {
 const FAILURES = {
   changed: 'Lucrarea s-a schimbat între timp. Am reîncărcat lista.',
   own: 'Nu poți verifica o lucrare făcută de tine.',
+  unheard: NOT_CONFIRMED,
   failed: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
 };
 
@@ -44,7 +46,7 @@ export function useReview() {
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
   const proposed = selection?.decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '';
   const [note, setNote] = useEntered(`review_${selection?.decision}`, selection?.taskId ?? null, proposed);
-  const [message, setMessage] = useState<DetailMessage | null>(null);
+  const [message, setMessage] = useState<(DetailMessage & { unheardId?: string }) | null>(null);
   const { isBusy, run } = useOneAtATime();
 
   function cancel(): void {
@@ -52,13 +54,17 @@ export function useReview() {
     setSelection(null);
   }
 
+  const unheardId = message?.unheardId;
+  // Gone from the list, it has arrived, and there is nothing left to press.
+  const hasArrived = unheardId !== undefined && !queue.answer?.rows.some(({ taskId }) => taskId === unheardId);
+
   return {
     queue,
     isRefreshing,
     selection,
     note,
     setNote,
-    message,
+    message: hasArrived ? null : message,
     isBusy,
     cancel,
     async refresh(): Promise<void> {
@@ -76,11 +82,16 @@ export function useReview() {
         const { withoutNote, applied } = DECISIONS[selection.decision];
         if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
         const outcome = await reviewTask(session, row, selection.decision, note.trim());
-        setMessage(
-          outcome === 'applied' ? { kind: 'success', text: applied } : { kind: 'error', text: FAILURES[outcome] },
-        );
-        if (outcome === 'applied') cancel();
-        if (outcome === 'applied' || outcome === 'changed') await queue.refresh();
+        const { taskId } = row;
+        if (outcome === 'applied') {
+          setMessage({ kind: 'success', text: applied });
+          cancel();
+          queue.amend((list) => ({ ...list, rows: list.rows.filter((one) => one.taskId !== taskId) }));
+        } else {
+          setMessage({ kind: 'error', text: FAILURES[outcome], ...(outcome === 'unheard' && { unheardId: taskId }) });
+        }
+        // Not awaited: on a silent network the next press would be lost meanwhile.
+        void queue.refresh();
       }),
   };
 }

@@ -10,7 +10,7 @@ const request = (requestId: string) => ({ requestId, updatedAt: 1, requesterName
 test('whoever approves one request in the middle of a reason for another finds the reason as he left it', async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
-  const decideRequest = jest.fn(async () => ({}));
+  const decideRequest = jest.fn(async () => undefined);
   const { result } = renderHook(() => useApprovals({ loadRows: async () => null, decideRequest }));
   act(() => result.current.beginRejection('nisip'));
   act(() => result.current.setReason('Avem în mag'));

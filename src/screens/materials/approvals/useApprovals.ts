@@ -4,6 +4,8 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import {
   DECISION_ERRORS,
@@ -36,7 +38,7 @@ export function useApprovals(options: ApprovalsOptions) {
   const { refreshKey, onState, onDecided, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: decide = decideRequest } = options;
   const { session } = useWorkerSession();
-  const { answer, state, refresh } = useRead(JSON.stringify(session), () => loadRows(session), {
+  const { answer, state, refresh, amend } = useRead(JSON.stringify(session), () => loadRows(session), {
     again: refreshKey,
     isPaused: !usePhoneIsOnline(),
   });
@@ -45,7 +47,7 @@ export function useApprovals(options: ApprovalsOptions) {
   const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
   const [sendingId, setSendingId] = useState<string | null>(null);
   const isSending = useRef(false);
-  const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string } | null>(null);
+  const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string; unheardId?: string } | null>(null);
 
   async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
     if (isSending.current) return;
@@ -60,9 +62,13 @@ export function useApprovals(options: ApprovalsOptions) {
       });
       // The reason that he is writing for another request stays.
       if (requestId === rejectingId) cancelRejection();
+      amend((list) => list && { ...list, rows: list.rows.filter((row) => row.requestId !== requestId) });
       setOutcome({ kind: 'done', text: copy(DECIDED[decision], { name }) });
       onDecided?.();
     } catch (failure) {
+      if (wasUnheard(failure)) {
+        return setOutcome({ kind: 'error', text: copy(NOT_CONFIRMED), unheardId: requestId });
+      }
       const reason = refusalReason(failure);
       const text = (reason && DECISION_ERRORS[reason]) ?? 'Serverul nu a confirmat. Încearcă din nou.';
       setOutcome({ kind: 'error', text: copy(text) });
@@ -78,9 +84,13 @@ export function useApprovals(options: ApprovalsOptions) {
     setRejectingId(null);
   }
 
+  const unheardId = outcome?.unheardId;
+  // Gone from the list, it has arrived, and there is nothing left to press.
+  const hasArrived = unheardId !== undefined && !answer?.rows.some(({ requestId }) => requestId === unheardId);
+
   return {
     list: answer,
-    outcome,
+    outcome: hasArrived ? null : outcome,
     sendingId,
     rejectingId,
     reason,

@@ -4,6 +4,8 @@ import { useLatest } from '@/hooks/useLatest';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import {
@@ -42,6 +44,7 @@ export function useMyRequests(options: MyRequestsOptions) {
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   const [withdrawingId, setWithdrawingId] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const [unheardId, setUnheardId] = useState<string | null>(null);
   const loadingMore = useOneAtATime();
   const withdrawing = useOneAtATime();
   const latest = useLatest({ from: first.answer, list });
@@ -63,6 +66,7 @@ export function useMyRequests(options: MyRequestsOptions) {
     if (confirmingId !== row.requestId) return setConfirmingId(row.requestId);
     setWithdrawingId(row.requestId);
     setError(null);
+    setUnheardId(null);
     try {
       if (!(await isOnline())) return setError(NO_INTERNET);
       await cancel(session, row);
@@ -77,7 +81,8 @@ export function useMyRequests(options: MyRequestsOptions) {
       feedback('success');
       setConfirmingId(null);
     } catch (failure) {
-      setError(refusalReason(failure) === 'changed' ? CHANGED : NOT_WITHDRAWN);
+      if (wasUnheard(failure)) setUnheardId(row.requestId);
+      else setError(refusalReason(failure) === 'changed' ? CHANGED : NOT_WITHDRAWN);
     } finally {
       setWithdrawingId(null);
     }
@@ -85,9 +90,12 @@ export function useMyRequests(options: MyRequestsOptions) {
     void first.refresh();
   }
 
+  // The list may say by now that it has arrived.
+  const isUnheard = list?.rows.some(({ requestId, canCancel }) => requestId === unheardId && canCancel);
+
   return {
     list,
-    error,
+    error: isUnheard ? NOT_CONFIRMED : error,
     confirmingId,
     withdrawingId,
     isLoadingMore: loadingMore.isBusy,

@@ -1,3 +1,4 @@
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
@@ -41,7 +42,7 @@ export async function reviewTask(
   { taskId, mutationToken }: SiteReviewQueueRow,
   decision: ReviewDecision,
   reviewNote: string,
-): Promise<'applied' | 'changed' | 'own' | 'failed'> {
+): Promise<'applied' | 'changed' | 'own' | 'unheard' | 'failed'> {
   try {
     await decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
       taskId,
@@ -51,6 +52,7 @@ export async function reviewTask(
     });
     return 'applied';
   } catch (error) {
+    if (wasUnheard(error)) return 'unheard';
     const reason = refusalReason(error);
     return reason === 'changed' || reason === 'own' ? reason : 'failed';
   }

@@ -159,7 +159,7 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   expect(await reviewTask(task.session, row, 'approved', 'Bun')).toBe('failed');
   // He presses again after the answer was lost.
   office().addFault({ target: 'tasks:reviewTaskCompletionForSession', fault: { do: 'drop' }, times: 1 });
-  expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('failed');
+  expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('unheard');
   expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('applied');
   expect(await reviewTask(chief, row, 'approved', 'Bun')).toBe('changed');
 
