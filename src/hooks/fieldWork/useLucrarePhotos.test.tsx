@@ -35,6 +35,27 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
   expect([result.current.error, takePhoto.mock.calls.length]).toEqual([NO_INTERNET_FOR_PHOTOS, 1]);
 });
 
+test('a photo that he takes out is part of no report, also while it is on its way, and leaves the phone', async () => {
+  const uris = ['colleague', 'blurred', 'good'].map((name) => `${files.cacheDirectory()}${name}.jpg`);
+  let fail = (_error: Error) => {};
+  upload.mockResolvedValueOnce('first').mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  upload.mockResolvedValue('third');
+  const { result } = show();
+  for (const uri of uris) {
+    await files.writeText(uri, 'photo');
+    takePhoto.mockResolvedValueOnce({ ...PHOTO, uri });
+    await act(async () => void result.current.take());
+    await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })));
+  }
+  for (const { uri } of result.current.photos.slice(0, 2)) act(() => result.current.remove(uri));
+  await act(async () => fail(new Error('lucrare_photo_timeout')));
+  await waitFor(() =>
+    expect(result.current).toMatchObject({ readyEvidenceIds: ['third'], unsent: false, error: null }),
+  );
+  await waitFor(async () => expect(await Promise.all(uris.map(files.exists))).toEqual([false, false, true]));
+  act(() => result.current.clear());
+});
+
 test('a photo behind whose camera the application was ended is sent for its own task, once', async () => {
   upload.mockResolvedValue('evidence');
   takePhoto.mockReturnValue(new Promise(() => undefined));

@@ -60,6 +60,8 @@ export function useLucrarePhotos(
       mark('ready', await upload({ session, taskId, fileUri: uri }));
     } catch {
       const hasNetwork = await isOnline().catch(() => true);
+      // He may have taken it out meanwhile.
+      if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
       mark('failed');
       say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
     } finally {
@@ -117,6 +119,12 @@ export function useLucrarePhotos(
       if (uri) await add(uri);
     },
     retry: send,
+    /** He wants it in no report. */
+    remove(uri: string): void {
+      say(null);
+      change((photos) => photos.filter((one) => one.uri !== uri));
+      files.remove(uri).catch(() => undefined);
+    },
     /** The report has gone. */
     clear(): void {
       draft.set(undefined);

@@ -26,14 +26,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         projectName={projectName}
         value={hours.text}
       />
-      <LucrarePhotoStrip
-        disabled={isBusy}
-        error={photos.error}
-        onRetry={photos.retry}
-        onTake={photos.take}
-        photos={photos.photos}
-        required={sheet.requiresPhoto}
-      />
+      <LucrarePhotoStrip disabled={isBusy} required={sheet.requiresPhoto} strip={photos} />
       <TextField
         isDisabled={isBusy}
         label={copy('Observații (opțional)')}

@@ -1,33 +1,34 @@
-import { ActivityIndicator, Image, Pressable, StyleSheet, View } from 'react-native';
-import { useFileAddress } from '@/hooks/useFileAddress';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import type { LucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useMobileCopy } from '@/i18n';
 import { type LucrarePhoto, MAX_LUCRARE_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
-import { INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
+import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
+import { PhotoTile } from '../PhotoTile';
 import { ActionButton, FieldLabel, fieldLayout } from '../pieces';
 
 interface LucrarePhotoStripProps {
-  photos: readonly LucrarePhoto[];
+  strip: Pick<LucrarePhotos, 'photos' | 'error' | 'take' | 'retry' | 'remove'>;
   required: boolean;
   disabled: boolean;
-  error: string | null;
-  onTake(): void;
-  onRetry(uri: string): void;
 }
 
 const SPOKEN = { failed: 'Poza nu s-a trimis. Încearcă din nou', uploading: 'Se trimite poza', ready: 'Poză trimisă' };
 
-export function LucrarePhotoStrip({ photos, required, disabled, error, onTake, onRetry }: LucrarePhotoStripProps) {
+export function LucrarePhotoStrip({ strip, required, disabled }: LucrarePhotoStripProps) {
   const { copy } = useMobileCopy();
+  const { photos, error, take, retry, remove } = strip;
   return (
     <View style={fieldLayout.group}>
       <FieldLabel text={copy(required ? 'Poze (cerute de birou)' : 'Poze (opțional)')} />
       {photos.length > 0 && (
         <View style={fieldLayout.pair}>
-          {photos.map((photo) => (
-            <Tile key={photo.uri} disabled={disabled} photo={photo} onRetry={() => onRetry(photo.uri)} />
+          {photos.map(({ uri, state }, place) => (
+            <PhotoTile key={uri} uri={uri} place={place} isDisabled={disabled} onRemove={() => remove(uri)}>
+              <State state={state} isDisabled={disabled} onRetry={() => retry(uri)} />
+            </PhotoTile>
           ))}
         </View>
       )}
@@ -41,7 +42,7 @@ export function LucrarePhotoStrip({ photos, required, disabled, error, onTake, o
           icon="camera-outline"
           isDisabled={disabled}
           label={copy(photos.length === 0 ? 'Fă o poză' : 'Încă o poză')}
-          onPress={onTake}
+          onPress={take}
           variant="outline"
         />
       )}
@@ -49,27 +50,23 @@ export function LucrarePhotoStrip({ photos, required, disabled, error, onTake, o
   );
 }
 
-function Tile({
-  photo: { uri, state },
-  disabled,
-  onRetry,
-}: {
-  photo: LucrarePhoto;
-  disabled: boolean;
+interface StateProps {
+  state: LucrarePhoto['state'];
+  isDisabled: boolean;
   onRetry(): void;
-}) {
+}
+
+function State({ state, isDisabled, onRetry }: StateProps) {
   const { copy } = useMobileCopy();
-  const address = useFileAddress(uri);
   const hasFailed = state === 'failed';
   return (
     <Pressable
       accessibilityRole={hasFailed ? 'button' : 'image'}
       accessibilityLabel={copy(SPOKEN[state])}
-      disabled={disabled || !hasFailed}
+      disabled={isDisabled || !hasFailed}
       onPress={onRetry}
-      style={styles.tile}
+      style={StyleSheet.absoluteFill}
     >
-      {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       {state !== 'ready' && (
         <View style={[layout.centre, styles.dimmed]}>
           {hasFailed ? (
@@ -83,13 +80,4 @@ function Tile({
   );
 }
 
-const styles = StyleSheet.create({
-  tile: {
-    width: 84,
-    height: 84,
-    borderRadius: RADII.badge,
-    overflow: 'hidden',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
-  dimmed: { backgroundColor: withOpacity(INK_SURFACES.pageBg, 0.65) },
-});
+const styles = StyleSheet.create({ dimmed: { backgroundColor: withOpacity(INK_SURFACES.pageBg, 0.65) } });

@@ -10,10 +10,7 @@ import type { IssueActions } from './useIssueActions';
 export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; actions: IssueActions; isBusy: boolean }) {
   const { copy } = useMobileCopy();
   const offer = issueOffer(issue);
-  const { photos, error, take, retry, uploading } = actions.photos;
-  const strip = (
-    <LucrarePhotoStrip disabled={isBusy} error={error} onRetry={retry} onTake={take} photos={photos} required={false} />
-  );
+  const strip = <LucrarePhotoStrip disabled={isBusy} required={false} strip={actions.photos} />;
   if (offer !== 'resolve') return offer && strip;
   const question = copy('Ce ai făcut ca să o rezolvi?');
   return (
@@ -31,7 +28,7 @@ export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; act
       <ActionButton
         icon="checkmark-done"
         isBusy={isBusy}
-        isDisabled={uploading || !actions.saysEnough}
+        isDisabled={actions.photos.uploading || !actions.saysEnough}
         label={copy('Am rezolvat')}
         onPress={actions.resolveIssue}
       />

@@ -54,16 +54,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
           value={hours.text}
         />
       )}
-      {isAtWork && (
-        <LucrarePhotoStrip
-          disabled={isBusy}
-          error={photos.error}
-          onRetry={photos.retry}
-          onTake={photos.take}
-          photos={photos.photos}
-          required={actions.requiresPhoto}
-        />
-      )}
+      {isAtWork && <LucrarePhotoStrip disabled={isBusy} required={actions.requiresPhoto} strip={photos} />}
       {blockLine && (
         <Banner
           icon={blockLine.waits ? 'time-outline' : 'checkmark-circle-outline'}
