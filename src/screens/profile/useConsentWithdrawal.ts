@@ -29,13 +29,15 @@ export function useConsentWithdrawal() {
       isInFlight.current = true;
       setBusy(true);
       setOutcome(null);
+      let hasFailed = false;
       try {
         await useAuthStore.getState().clearTrackingConsent();
-        setOutcome('success');
-        setAsking(false);
       } catch {
-        setOutcome('error');
+        // On a full phone it counts all the same, and the server is told.
+        hasFailed = useAuthStore.getState().trackingConsentAccepted === true;
       }
+      setOutcome(hasFailed ? 'error' : 'success');
+      setAsking(hasFailed);
       isInFlight.current = false;
       setBusy(false);
     },

@@ -5,6 +5,7 @@ import { type PontajConfigView, pontajModeService } from '@/services/attendanceM
 import { type AlertRequest, alertService } from '@/services/feedback/alertService';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { offlineSyncService, type SyncStatus } from '@/services/offlineSync/offlineSyncService';
+import type { SyncResult } from '@/services/offlineSync/syncResult';
 import { manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { CheckOutResult } from '@/services/timeTracking/timeTrackingService/types';
@@ -119,13 +120,16 @@ describe('the start button', () => {
     expect(actions.store.getState().isPickerOpen).toBe(told.length === 0);
   });
 
-  test('says when the supervisor has to approve, and that he was sent it only with a network', async () => {
+  test.each([
+    [true, true, 'Pontaj trimis pentru aprobare'],
+    [true, false, 'Pontaj salvat cu verificare'],
+    [false, true, 'Pontaj salvat cu verificare'],
+  ])('says that the supervisor was sent it only once it was: %s, %s', async (success, isUpToDate, title) => {
     config = { mode: 'supervisor_approval', requiresSupervisorApproval: true };
+    jest.spyOn(offlineSyncService, 'sync').mockResolvedValue({ success } as SyncResult);
+    jest.spyOn(offlineSyncService, 'isUpToDate').mockResolvedValue(isUpToDate);
     await actions.handleCheckIn();
-    phone.network.disconnect();
-    await actions.handleCheckIn();
-    phone.network.connect();
-    expect(titles()).toEqual(['Pontaj trimis pentru aprobare', 'Pontaj salvat cu verificare']);
+    expect(titles()).toEqual([title]);
   });
 
   test.each([

@@ -10,7 +10,7 @@ import {
   SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE,
 } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
@@ -19,7 +19,7 @@ import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeT
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { asClockStandsNow, isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
-import { sleep } from '@/utils/timeLimit';
+import { answerWithin, sleep } from '@/utils/timeLimit';
 import { hoursByClock } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
@@ -75,6 +75,9 @@ export interface ActionState {
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
 const LOOKS_AFTER_RETURN = 20;
 const LOOKS_EVERY_MS = 500;
+
+/** So long he waits to read whether his chief has it. */
+const SENDING_LIMIT_MS = 3000;
 
 export function buildPontajActiveSessionKey(session: ActiveSession | null): string | null {
   const { workerId, projectId, checkInTime, localEntryId, offlineV2EntryId } = session ?? {};
@@ -228,7 +231,7 @@ export class PontajActions {
     if (explainPendingManualResult(result)) return;
     if (result.success) {
       const needsApproval = config.mode === 'supervisor_approval' && requiresSupervisorApproval;
-      return tellCheckedIn(result, at, needsApproval, await canSend());
+      return tellCheckedIn(result, at, needsApproval);
     }
     const refusal = explainRefusal(result, NOT_RECORDED);
     if (result.errorCode === 'already_checked_in') void this.resolveConflict(refusal);
@@ -291,13 +294,14 @@ export class PontajActions {
   }
 }
 
-/** Otherwise what was recorded stays on the phone for now. */
-async function canSend(): Promise<boolean> {
-  return !useAuthStore.getState().needsReLogin && (await phoneIsOnline());
+/** A pass that began after the press has brought it through. */
+async function wasSent(): Promise<boolean> {
+  const isSent = offlineSyncService.sync().then(({ success }) => success && offlineSyncService.isUpToDate());
+  return (await answerWithin(isSent, SENDING_LIMIT_MS).catch(() => false)) === true;
 }
 
-function tellCheckedIn({ needsReview }: CheckInResult, at: number, needsApproval: boolean, isSent: boolean): void {
-  if (needsReview || (needsApproval && !isSent)) {
+async function tellCheckedIn({ needsReview }: CheckInResult, at: number, needsApproval: boolean): Promise<void> {
+  if (needsReview || (needsApproval && !(await wasSent()))) {
     tellSuccess(
       'Pontaj salvat cu verificare',
       'Pontajul a fost înregistrat local și a fost marcat pentru verificare/confirmare manager.',
