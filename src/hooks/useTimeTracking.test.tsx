@@ -150,6 +150,21 @@ test('an entry that the office has opened during a visit is taken over when that
   jest.useRealTimers();
 });
 
+test('an entry that the phone could not take over yet is tried again when the screen comes to the front', async () => {
+  const { rerender, unmount } = await open();
+  const looks = () => jest.mocked(timeTrackingService.reconcileWithServer).mock.calls.length;
+  const entries = { 'timeEntries:listTodayForSession': [{ _id: 'e1', workerId: 'ana', checkIn: 1 }] };
+  answer(entries);
+  expect(looks()).toBe(1);
+  rerender({ visible: false });
+  const later = jest.spyOn(Date, 'now').mockReturnValue(Date.now() + 10_000);
+  rerender({ visible: true });
+  answer(entries);
+  expect(looks()).toBe(2);
+  later.mockRestore();
+  unmount();
+});
+
 test('without a signed-in worker nobody is checked in', async () => {
   act(() => signOut());
   const { result, unmount } = await open();

@@ -3,7 +3,7 @@ import { HoldButton } from '@/components/HoldButton';
 import { InkGlow } from '@/components/InkGlow';
 import { layout, type } from '@/components/pageStyles';
 import { PulsingDot } from '@/components/pontaj/PulsingDot';
-import { FontScaleText } from '@/components/text';
+import { CopyText, FontScaleText } from '@/components/text';
 import { useTicking } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -61,15 +61,22 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
           </>
         )}
       </View>
-      <HoldButton
-        disabled={!isStopReady || isCheckingOut}
-        isLoading={isCheckingOut}
-        label={copy(isStopReady ? 'ȚINE APĂSAT PENTRU STOP' : 'O CLIPĂ…')}
-        motionEnabled={isMoving}
-        onComplete={() => void screen.actions.handleCheckOut()}
-        testID="check-out-hold-btn"
-        variant="danger"
-      />
+      {screen.isWaitingForCopy ? (
+        <CopyText style={type.warning}>
+          Acest telefon așteaptă copia de pe telefonul vechi și nu îți poate încheia tura până atunci. Spune-i
+          responsabilului la ce oră pleci.
+        </CopyText>
+      ) : (
+        <HoldButton
+          disabled={!isStopReady || isCheckingOut}
+          isLoading={isCheckingOut}
+          label={copy(isStopReady ? 'ȚINE APĂSAT PENTRU STOP' : 'O CLIPĂ…')}
+          motionEnabled={isMoving}
+          onComplete={() => void screen.actions.handleCheckOut()}
+          testID="check-out-hold-btn"
+          variant="danger"
+        />
+      )}
     </View>
   );
 }

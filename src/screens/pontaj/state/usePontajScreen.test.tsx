@@ -2,6 +2,9 @@ import '@simulator/testing/coreOnBoard';
 import { MINUTE, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { renderHook, waitFor } from '@testing-library/react-native';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { openOfflineV2Database } from '@/database/findLedger';
+import { RESTORE_INTENT_PREFIX } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
+import { writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
@@ -17,14 +20,30 @@ beforeEach(() => {
   current.phone.passUntil(CAME);
 });
 
-test('whoever came by the kiosk ends his visit on the phone, also where it was started anew without a network', async () => {
+/** He is at work, and only the office knows it. */
+async function comeByKiosk() {
   const visit = { _id: 'kiosk', ...WORKER, projectId: SITE_A.id, projectName: 'Bloc A', date: CAME, checkIn: CAME };
   const answer = { status: 'ok', generatedAt: CAME, dashboardStats: {}, recentEntries: { rows: [visit] } };
   await keepHomeDashboard(answer as never, WORKER);
   current.phone.pass(MINUTE);
+}
+
+test('whoever came by the kiosk ends his visit on the phone, also where it was started anew without a network', async () => {
+  await comeByKiosk();
   const { result, unmount } = renderHook(usePontajScreen);
   await waitFor(() => expect(result.current.isStopReady).toBe(true));
   expect(result.current).toMatchObject({ isCheckedIn: true, canStart: false, session: { projectId: SITE_A.id } });
+  expect(result.current.isWaitingForCopy).toBe(false);
+  unmount();
+});
+
+test('who waits at work for the copy of his old phone learns that this one cannot end his shift yet', async () => {
+  const key = `${RESTORE_INTENT_PREFIX}${JSON.stringify([WORKER.companyId, WORKER.workerId, 'install'])}`;
+  await writeSchemaMeta((await openOfflineV2Database())!, key, '{}');
+  await comeByKiosk();
+  const { result, unmount } = renderHook(usePontajScreen);
+  await waitFor(() => expect(result.current.isWaitingForCopy).toBe(true));
+  expect(result.current).toMatchObject({ isCheckedIn: true, isStopReady: false, canStart: false });
   unmount();
 });
 

@@ -2,6 +2,8 @@ import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { haptics } from '#platform/haptics';
 import { isOfflineV2Enabled, shouldDisableShellAnimatedTransitions } from '@/config/featureFlags';
+import { openOfflineV2Database } from '@/database/findLedger';
+import { isWaitingForCopy } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -11,6 +13,7 @@ import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
 import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
 import { usePontajConfig } from '@/hooks/usePontajConfig';
+import { useRead } from '@/hooks/useRead';
 import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -56,6 +59,14 @@ export function usePontajScreen() {
   const mode = config.mode ?? 'manual';
   const { isCheckedIn } = truth;
   const isRecovering = !tracking.hasHydratedSession;
+  const isStopReady = !isRecovering && tracking.isCheckedIn;
+  // Until the copy of his old phone is here, this one takes over no visit that only the office has, and can end none.
+  const stuckOwner = isCheckedIn && !isStopReady && companyId && workerId ? { companyId, workerId } : null;
+  const readWaiting = async () => {
+    const ledger = await openOfflineV2Database();
+    return ledger !== null && stuckOwner !== null && isWaitingForCopy(ledger, stuckOwner);
+  };
+  const waiting = useRead(stuckOwner && JSON.stringify(stuckOwner), readWaiting, { again: isFocused });
   const isHistoryReady = !history.available || (history.enabled && history.state === 'ready');
   const view = derivePontajView({
     ...native,
@@ -129,7 +140,8 @@ export function usePontajScreen() {
     isRescueAllowed,
     rescueLabel: isRescueAllowed ? 'Pontează manual' : 'Cere ajutor pentru pontaj',
     canStart: !acting.isCheckingIn && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
-    isStopReady: !isRecovering && tracking.isCheckedIn,
+    isStopReady,
+    isWaitingForCopy: waiting.answer === true,
     availableProject: findAvailableProject(acting.lastFix, candidates),
     isRefreshing,
     refresh,

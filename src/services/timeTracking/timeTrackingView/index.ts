@@ -193,11 +193,15 @@ export class TimeTrackingView implements ActingView {
    */
   reconcileWithServer(entry: ServerOpenEntry | null): void {
     // Without the ledger nothing tells the visit that has just ended from one that goes on.
-    const isHeldBack = isOfflineV2Enabled() && this.store.getState().session !== null;
+    const hasLedger = isOfflineV2Enabled();
+    const hasVisit = this.store.getState().session !== null;
+    const isHeldBack = hasLedger && hasVisit;
     const key = entry ? `${entry._id}_${entry.checkOut ?? 'none'}_${isHeldBack}` : 'null';
     const last = this.lastServerReconcile;
     timers.clearTimeout(this.nextServerReconcile);
-    if (last?.key === key) return;
+    // The phone may not have been allowed to take it over yet.
+    const isMissing = hasLedger && !hasVisit && entry && !entry.checkOut;
+    if (last?.key === key && !isMissing) return;
     if (last && !isWaitOver(last.pause)) {
       const again = () => this.reconcileWithServer(entry);
       this.nextServerReconcile = timers.setTimeout(again, leftOfWait(last.pause));
