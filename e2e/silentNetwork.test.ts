@@ -32,7 +32,6 @@ interface Button {
 const EARLIER = 'Am venit mai devreme la turnare.';
 const NOT_COUNTED = 'Primirea nu a fost confirmată. Încearcă din nou; nu se numără de două ori.';
 const NOT_CONFIRMED = 'Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.';
-const PHOTO_NOT_SENT = 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.';
 
 const taskOf = (name: string) => phone.office.listTasks({ workerId: ion }).find(({ title }) => title.startsWith(name));
 const hasLeave = (status: string) => phone.office.listLeave({ workerId: ion }).some((one) => one.status === status);
@@ -122,7 +121,7 @@ const BUTTONS: Record<string, Button> = {
     path: '/teren',
     fillIn: () => press(/^Lipsă balustradă/),
     button: 'Fă o poză',
-    says: PHOTO_NOT_SENT,
+    says: NOT_CONFIRMED,
     again: 'Poza nu s-a trimis. Încearcă din nou',
     arrives: 'Poză trimisă',
   },
@@ -145,7 +144,7 @@ const BUTTONS: Record<string, Button> = {
       await press('Încep lucrul');
     },
     button: 'Fă o poză',
-    says: PHOTO_NOT_SENT,
+    says: NOT_CONFIRMED,
     again: 'Poza nu s-a trimis. Încearcă din nou',
     arrives: 'Poză trimisă',
   },

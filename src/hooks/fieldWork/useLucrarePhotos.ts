@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import {
   type LucrarePhoto,
   type LucrarePhotoUpload,
@@ -10,6 +11,7 @@ import {
   NO_INTERNET_FOR_PHOTOS,
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useEnteredDraft } from '../useEntered';
@@ -58,12 +60,13 @@ export function useLucrarePhotos(
       if (!taskId) throw new Error('no_subject');
       if (!(await isOnline())) throw new Error('no_internet');
       mark('ready', await upload({ session, taskId, fileUri: uri }));
-    } catch {
+    } catch (error) {
       const hasNetwork = await isOnline().catch(() => true);
       // He may have taken it out meanwhile.
       if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
       mark('failed');
-      say(hasNetwork ? 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.' : NO_INTERNET_FOR_PHOTOS);
+      if (!hasNetwork) say(NO_INTERNET_FOR_PHOTOS);
+      else say(wasUnheard(error) ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
     } finally {
       underWay.delete(uri);
       release();

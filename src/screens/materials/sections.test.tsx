@@ -194,6 +194,14 @@ describe('site deliveries', () => {
     expect(sent).toMatchObject([{ orderId: 'Nord' }]);
   });
 
+  test('what was received leaves the list, also where that cannot be read again', async () => {
+    loadDeliveries.mockRejectedValue(networkLoss('silent', 'ETIMEDOUT'));
+    await open('Nord');
+    await press('Confirm ce a venit');
+    await sees(/Biroul face NIR-ul/);
+    expect(screen.getAllByRole('button', { name: /^Am primit/ })).toHaveLength(1);
+  });
+
   test('an open form stays when the list behind it cannot be read again, or has nothing left', async () => {
     await open('Nord');
     fireEvent.changeText(screen.getByLabelText('Cantitate primită Nisip'), '2,5');

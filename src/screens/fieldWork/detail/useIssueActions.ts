@@ -27,6 +27,7 @@ export function useIssueActions(detail: SubjectDetail) {
   const photos = useLucrarePhotos(issueId, async (photo) => {
     const attached = await uploadProblemPhoto(photo.session, photo.taskId, photo.fileUri);
     if (attached.token) setOfPhoto({ token: attached.token, inPlaceOf: latestOfSnapshot.current });
+    else void wakeThen(detail.reloadSubject);
     return attached.evidenceId;
   });
 

@@ -90,7 +90,7 @@ export type DeliveryForm = ReturnType<typeof useDeliveryForm>;
 
 interface DeliveryFormOptions {
   operations: DeliveryFormOperations;
-  onReceived(kind: Delivery['kind']): void;
+  onReceived(delivery: Delivery): void;
   /** For a delivery that is no longer as it was listed. Answers nothing when the list cannot be read. */
   reload(): Promise<SiteDeliveries | undefined>;
 }
@@ -214,7 +214,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
     feedback('success');
     if (isShown(delivery)) show(null);
-    onReceived(delivery.kind);
+    onReceived(delivery);
   }
 
   /** The version that the form was opened with would be refused again and again. */

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { idOf } from '@/services/materials/deliveries/delivery';
 import { loadSiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import type { NoteList } from '../useMaterialsScreen';
 import { DELIVERY_FORM_OPERATIONS, type DeliveryFormOperations, useDeliveryForm } from './useDeliveryForm';
@@ -26,6 +27,7 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
     answer: deliveries,
     state,
     refresh,
+    amend,
   } = useRead(JSON.stringify(session), () => loadDeliveries(session), { again: refreshKey });
   const [success, setSuccess] = useState<string | null>(null);
 
@@ -33,8 +35,15 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
 
   const form = useDeliveryForm({
     operations: { ...DELIVERY_FORM_OPERATIONS, ...operations },
-    onReceived(kind) {
-      setSuccess(RECEIVED[kind]);
+    onReceived(delivery) {
+      setSuccess(RECEIVED[delivery.kind]);
+      // What is left of it comes with the next reading: as it stands here, it would be refused as received by another.
+      const received = idOf(delivery);
+      amend((list) => ({
+        ...list,
+        transfers: list.transfers.filter(({ transferId }) => transferId !== received),
+        orders: list.orders.filter(({ orderId }) => orderId !== received),
+      }));
       if (onReceived) onReceived();
       else void refresh();
     },

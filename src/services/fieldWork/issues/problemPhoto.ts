@@ -2,11 +2,12 @@ import { readSealedFile } from '@/platform/sealedFiles';
 import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
+import { sendAsBefore } from '../onlineCall';
 import { lucrarePhotoMime } from '../tasks/lucrarePhoto';
 
 export interface ProblemPhotoUploadResult {
   evidenceId: string;
-  /** The issue's mutation token now that it carries the photo. */
+  /** The issue's mutation token now that it carries the photo. Null where an earlier call has attached it. */
   token: string | null;
 }
 
@@ -18,11 +19,7 @@ interface UploadIntent {
 
 const errorPrefix = 'problem_photo';
 
-export async function uploadProblemPhoto(
-  session: CapturedSession,
-  issueId: string,
-  fileUri: string,
-): Promise<ProblemPhotoUploadResult> {
+async function storePhoto(session: CapturedSession, issueId: string, fileUri: string) {
   const bytes = await readSealedFile(fileUri);
   const mimeType = lucrarePhotoMime(fileUri);
   const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
@@ -33,10 +30,23 @@ export async function uploadProblemPhoto(
   );
   const storageId = await uploadPhoto({ uploadUrl, photo: bytes, mimeType, errorPrefix });
   await callNow(session, 'issues:finalizeIssuePhotoUploadForSession', { uploadIntentId, storageId });
-  const attached = await callNow<{ evidenceId: string; committedIssueMutationToken?: string }>(
-    session,
-    'issues:attachIssuePhotoEvidenceForSession',
-    { issueId, uploadIntentId, expectedIssueMutationToken },
+  return { issueId, uploadIntentId, expectedIssueMutationToken };
+}
+
+export async function uploadProblemPhoto(
+  session: CapturedSession,
+  issueId: string,
+  fileUri: string,
+): Promise<ProblemPhotoUploadResult> {
+  const { evidenceId, committedIssueMutationToken: token = null } = await sendAsBefore(
+    [issueId, fileUri],
+    () => storePhoto(session, issueId, fileUri),
+    (stored) =>
+      callNow<{ evidenceId: string; committedIssueMutationToken?: string }>(
+        session,
+        'issues:attachIssuePhotoEvidenceForSession',
+        stored,
+      ),
   );
-  return { evidenceId: attached.evidenceId, token: attached.committedIssueMutationToken ?? null };
+  return { evidenceId, token };
 }

@@ -1,6 +1,7 @@
 import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
+import { sendAsBefore } from '../onlineCall';
 
 export interface LucrarePhoto {
   uri: string;
@@ -24,7 +25,7 @@ export function lucrarePhotoMime(uri: string): string {
   return extension === 'png' || extension === 'webp' ? `image/${extension}` : 'image/jpeg';
 }
 
-export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ session, taskId, fileUri }) => {
+async function storePhoto({ session, taskId, fileUri }: Parameters<LucrarePhotoUpload>[0]) {
   const errorPrefix = 'lucrare_photo';
   const ofTask = { taskId, workflowVersion: 2 };
   const intent = await callNow<{ evidenceId?: unknown; uploadUrl?: unknown } | null>(
@@ -35,7 +36,15 @@ export const uploadLucrarePhoto: LucrarePhotoUpload = async ({ session, taskId, 
   const { evidenceId, uploadUrl } = intent ?? {};
   if (typeof evidenceId !== 'string' || typeof uploadUrl !== 'string') throw new Error('lucrare_photo_intent_invalid');
   const storageId = await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
-  const attached = { ...ofTask, evidenceId, storageId };
-  await callNow(session, 'tasks:attachCompletionEvidenceForSession', attached);
-  return evidenceId;
-};
+  return { ...ofTask, evidenceId, storageId };
+}
+
+export const uploadLucrarePhoto: LucrarePhotoUpload = (photo) =>
+  sendAsBefore(
+    [photo.taskId, photo.fileUri],
+    () => storePhoto(photo),
+    async (stored) => {
+      await callNow(photo.session, 'tasks:attachCompletionEvidenceForSession', stored);
+      return stored.evidenceId;
+    },
+  );
