@@ -14,7 +14,6 @@ import type { MyRequestRow } from '@/services/materials/myMaterials';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
-import { timers } from '@/utils/time';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { WorkerMaterialHistory } from './history/WorkerMaterialHistory';
@@ -135,7 +134,7 @@ describe('site deliveries', () => {
       expect(isPhotographed()).toBe(supplier === 'Nord');
       await press('Închide');
     }
-    expect(uploadGateReceiptPhoto.mock.lastCall).toMatchObject([{}, 'Nord', 'file:///left.jpg', {}]);
+    expect(uploadGateReceiptPhoto.mock.lastCall).toMatchObject([{}, 'Nord', 'file:///left.jpg']);
     expect(left).toHaveBeenCalledTimes(1);
   });
 
@@ -178,20 +177,25 @@ describe('site deliveries', () => {
     expect(sent).toMatchObject([{ orderId: 'Nord', invoicePhotoStorageId: "Nord's note" }]);
   });
 
-  test('a photo that does not get through keeps nobody from confirming without it, and comes to no receipt later', async () => {
-    uploadGateReceiptPhoto.mockImplementationOnce(
-      (...[, , , signal]) =>
-        new Promise((_, fail) => (signal as AbortSignal).addEventListener('abort', () => fail(new Error('cancelled')))),
-    );
-    const limits = jest.spyOn(timers, 'setTimeout');
+  test('a photo that did not get through is sent again as it was, and keeps nobody from confirming without it', async () => {
+    const photoUri = `${files.cacheDirectory()}aviz.jpg`;
+    await files.writeText(photoUri, 'photo');
+    takeAvizPhoto.mockClear().mockResolvedValueOnce(photoUri);
+    uploadGateReceiptPhoto.mockClear().mockRejectedValueOnce(new Error('gate_photo_timeout'));
+    uploadGateReceiptPhoto.mockRejectedValueOnce(new Error('gate_photo_timeout'));
     await open('Nord');
     await photograph();
-    await begin('Confirm ce a venit');
-    await act(async () => limits.mock.calls.find(([, limitMs]) => limitMs === 15_000)![0]());
     await sees(/^Poza nu s-a trimis/);
+    await press('Închide');
+    await open('Nord');
+    await photograph();
+    await sees(/^Poza nu s-a trimis/);
+    expect(uploadGateReceiptPhoto.mock.calls.map(([, , uri]) => uri)).toEqual([photoUri, photoUri]);
+    expect([takeAvizPhoto.mock.calls.length, await files.exists(photoUri)]).toEqual([1, true]);
     await press('Confirm ce a venit');
     await sees(/Biroul face NIR-ul/);
     expect(sent).toMatchObject([{ orderId: 'Nord' }]);
+    expect(await files.exists(photoUri)).toBe(false);
   });
 
   test('what was received leaves the list, also where that cannot be read again', async () => {

@@ -12,11 +12,10 @@ export interface PhotoUpload {
   mimeType: string;
   /** Begins the errors: "gate_photo" gives "gate_photo_timeout", "gate_photo_upload_403", "gate_photo_upload_invalid". */
   errorPrefix: string;
-  signal?: AbortSignal;
 }
 
 /** Answers the id under which the backend has stored the photo. */
-export async function uploadPhoto({ uploadUrl, photo, mimeType, errorPrefix, signal }: PhotoUpload): Promise<string> {
+export async function uploadPhoto({ uploadUrl, photo, mimeType, errorPrefix }: PhotoUpload): Promise<string> {
   const body = typeof photo === 'string' ? await readSealedFile(photo) : photo;
   const response = await http
     .request({
@@ -25,7 +24,6 @@ export async function uploadPhoto({ uploadUrl, photo, mimeType, errorPrefix, sig
       headers: { 'Content-Type': mimeType },
       body,
       timeoutMs: UPLOAD_TIMEOUT_MS,
-      signal,
     })
     .catch((cause: Error) => {
       throw cause.message === 'Request timeout' ? new Error(`${errorPrefix}_timeout`, { cause }) : cause;

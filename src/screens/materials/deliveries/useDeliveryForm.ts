@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { files } from '#platform/files';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
@@ -7,7 +8,6 @@ import { failureCode } from '@/services/foundation/callFailure';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
 import {
   type BegunReceipt,
   dropBegunReceipt,
@@ -40,7 +40,6 @@ import {
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import { RECEIPT_UNREADABLE } from '@/services/materials/receipts';
 import { isCompleteOwner } from '@/store/authStore';
-import { timers } from '@/utils/time';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -52,6 +51,8 @@ export const DELIVERY_FORM_OPERATIONS = {
 export type DeliveryFormOperations = typeof DELIVERY_FORM_OPERATIONS;
 
 interface OpenForm extends Told {
+  /** Taken, and not at the server yet: its file. */
+  unsentPhoto?: string;
   /** Each opening has its own: whatever arrives for an earlier one is dropped. */
   opening: number;
   delivery: Delivery;
@@ -63,7 +64,7 @@ interface OpenForm extends Told {
   /** What was begun cannot be read: a new receipt may be the second one. */
   isUnreadable: boolean;
   /** Ends with the photo at the server, or with an error in the form. */
-  photographing: { ended: Promise<void>; giveUp(): void } | null;
+  photographing: Promise<void> | null;
   /** Confirmed, and sent as soon as the photo is there. */
   isAwaitingPhoto: boolean;
   error: string | null;
@@ -75,10 +76,10 @@ const CAMERA_DENIED = 'Camera nu este permisă. Activează permisiunea pentru po
 const PHOTO_FAILED = 'Poza nu s-a trimis. Încearcă din nou sau confirmă fără ea.';
 
 /** What the worker has entered, and of which lines: they may have changed when he comes back to it. */
-type Counted = Told & Pick<OpenForm, 'lines'>;
+type Counted = Told & Pick<OpenForm, 'lines' | 'unsentPhoto'>;
 
-const countedOf = ({ lines, entries, note, deliveryNoteNumber, photoStorageId }: OpenForm): Counted => ({
-  ...{ lines, entries, note, deliveryNoteNumber, photoStorageId },
+const countedOf = ({ lines, entries, note, deliveryNoteNumber, photoStorageId, unsentPhoto }: OpenForm): Counted => ({
+  ...{ lines, entries, note, deliveryNoteNumber, photoStorageId, unsentPhoto },
 });
 
 const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
@@ -127,16 +128,16 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     subject: idOf(delivery),
   });
   const cameraFor = (delivery: Delivery) => JSON.stringify(draftOf(delivery));
-  function enter(changes: Partial<Told>): void {
+  function enter(changes: Partial<Counted>): void {
     edit(changes);
     const entered = latest.current;
     if (entered) enteredDrafts.save(draftOf(entered.delivery), { value: countedOf(entered) }).catch(() => undefined);
   }
   /** It is part of the receipt, also when he has closed the form meanwhile. */
-  async function keepPhoto(asked: OpenForm, photoStorageId: string): Promise<void> {
-    if (isShown(asked.delivery)) return enter({ photoStorageId });
+  async function keepPhoto(asked: OpenForm, photo: Partial<Counted>): Promise<void> {
+    if (isShown(asked.delivery)) return enter(photo);
     await enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
-      value: { ...countedOf(asked), ...(value as Counted | undefined), photoStorageId },
+      value: { ...countedOf(asked), ...(value as Counted | undefined), ...photo },
     }));
   }
 
@@ -212,6 +213,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     }
     await dropBegunReceipt(session, delivery);
     await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
+    if (sent.unsentPhoto) await files.remove(sent.unsentPhoto).catch(() => undefined);
     feedback('success');
     if (isShown(delivery)) show(null);
     onReceived(delivery);
@@ -233,15 +235,12 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     });
   }
 
-  /** The photo belongs to this receipt. One that fails, or that he has waited for in vain, is told before. */
+  /** The photo belongs to this receipt. One that fails is told before. */
   async function submitWithPhoto(): Promise<void> {
     const asked = latest.current;
     if (asked?.photographing) {
-      const { ended, giveUp } = asked.photographing;
       edit({ isAwaitingPhoto: true });
-      const limit = timers.setTimeout(giveUp, ANSWER_LIMIT_MS);
-      await ended;
-      timers.clearTimeout(limit);
+      await asked.photographing;
       change(asked, { isAwaitingPhoto: false });
       if (!isOpen(asked) || latest.current?.error) return;
     }
@@ -251,27 +250,28 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
   function addPhoto(take: () => Promise<string | null>): void {
     const asked = latest.current;
     if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
-    const abort = new AbortController();
-    const ended = photograph(asked, asked.delivery.record.orderId, abort.signal, take);
-    edit({ error: null, photographing: { ended, giveUp: () => abort.abort() } });
+    edit({ error: null, photographing: photograph(asked, asked.delivery.record.orderId, take) });
   }
 
-  async function photograph(
-    asked: OpenForm,
-    orderId: string,
-    signal: AbortSignal,
-    take: () => Promise<string | null>,
-  ): Promise<void> {
+  async function photograph(asked: OpenForm, orderId: string, take: () => Promise<string | null>): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
       const fileUri = await take();
       if (!fileUri || !isOpen(asked)) return;
-      await keepPhoto(asked, await operations.uploadGateReceiptPhoto(session, orderId, fileUri, signal));
+      await keepPhoto(asked, { unsentPhoto: fileUri });
+      const photoStorageId = await operations.uploadGateReceiptPhoto(session, orderId, fileUri);
+      await keepPhoto(asked, { photoStorageId, unsentPhoto: undefined });
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {
       change(asked, { photographing: null });
     }
+  }
+
+  /** The driver may be gone with his note: what was taken already is sent before anything is taken anew. */
+  async function takeOrResend({ delivery, unsentPhoto }: OpenForm): Promise<string | null> {
+    if (unsentPhoto && (await files.exists(unsentPhoto))) return unsentPhoto;
+    return takingPhotoOf(cameraFor(delivery), operations.takeAvizPhoto);
   }
 
   return {
@@ -287,6 +287,6 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       enter({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
     },
     submit: submitWithPhoto,
-    snapAviz: () => form && addPhoto(() => takingPhotoOf(cameraFor(form.delivery), operations.takeAvizPhoto)),
+    snapAviz: () => form && addPhoto(() => takeOrResend(form)),
   };
 }

@@ -14,20 +14,17 @@ export async function takeAvizPhoto(): Promise<string | null> {
   return (await camera.takePhoto({ quality: 0.6 }))?.uri ?? null;
 }
 
-/** Answers the id under which the backend has stored the photo. The worker takes a new one after a failure. */
+/** Answers the id under which the backend has stored the photo. After a failure it is still on the phone. */
 export async function uploadGateReceiptPhoto(
   session: CapturedSession,
   orderId: string,
   fileUri: string,
-  signal: AbortSignal,
 ): Promise<string> {
-  try {
-    const uploadUrl = await callNow(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', {
-      orderId,
-    });
-    if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
-    return await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix, signal });
-  } finally {
-    await files.remove(fileUri).catch(() => undefined);
-  }
+  const uploadUrl = await callNow(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', {
+    orderId,
+  });
+  if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
+  const storageId = await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
+  await files.remove(fileUri).catch(() => undefined);
+  return storageId;
 }
