@@ -15,6 +15,7 @@ import type {
   PendingTaskTransition,
 } from '@/database/mobileAgentV1';
 import { alertService } from '@/services/feedback/alertService';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
@@ -397,6 +398,26 @@ test('whose session is over does not see the list either, though the phone still
   act(() => useAuthStore.setState({ needsReLogin: true }));
   screen.getAllByText('Sesiunea nu este disponibilă');
   expect(screen.queryByText('Zid')).toBeNull();
+});
+
+test('an unheard review is told as unconfirmed, and an accepted one leaves the list that cannot be read again', async () => {
+  const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
+  const silent = networkLoss('silent', 'ETIMEDOUT');
+  jest
+    .spyOn(singleCalls, 'query')
+    .mockRejectedValue(silent)
+    .mockResolvedValueOnce({ rows: [row] });
+  const decide = jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null).mockRejectedValueOnce(silent);
+  await showSignedIn(<VerificareScreen />);
+  await press('Acceptă');
+  await type('Notă la acceptare', 'Bun');
+  await press('Acceptă lucrarea');
+  await sees('Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.');
+  await press('Acceptă lucrarea');
+  await sees('Lucrarea e acceptată.');
+  expect(screen.queryByText('Raportul lui Mihai')).toBeNull();
+  const [first, second] = decide.mock.calls.map(([, args]) => args);
+  expect(second).toEqual(first);
 });
 
 test('what has to be done again is there when the review is opened again, until he gives it up', async () => {
