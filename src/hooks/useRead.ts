@@ -51,10 +51,13 @@ export function useRead<Answer>(
     return outcome.answer;
   }, [reading, latestRead]);
 
-  const amend = (change: (answer: Answer) => Answer) =>
-    setHeld((last) =>
-      last.key === key && last.answer !== undefined ? { ...last, answer: change(last.answer) } : last,
-    );
+  const amend = useCallback(
+    (change: (answer: Answer) => Answer) =>
+      setHeld((last) =>
+        last.key === key && last.answer !== undefined ? { ...last, answer: change(last.answer) } : last,
+      ),
+    [key],
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: that is what it is read again for
   useEffect(() => {

@@ -113,6 +113,7 @@ function Materials() {
           includeMine={requests === 'ready'}
           onReceived={refreshLists}
           onConfirmRequest={receipt.openReceipt}
+          counted={receipt.counted}
         />
         <MyRequestsSection refreshKey={screen.ownListsKey} onState={noteList} />
         {requests === 'error' && (

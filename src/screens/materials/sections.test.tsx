@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen } from '@testing-library/react-native';
+import { cloneElement } from 'react';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
@@ -9,7 +10,7 @@ import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
-import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
+import { type SiteDeliveries, siteRequestAsWorkerRequest } from '@/services/materials/deliveries/siteDeliveries';
 import type { MyRequestRow } from '@/services/materials/myMaterials';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -204,6 +205,20 @@ describe('site deliveries', () => {
     await press('Confirm ce a venit');
     await sees(/Biroul face NIR-ul/);
     expect(screen.getAllByRole('button', { name: /^Am primit/ })).toHaveLength(1);
+  });
+
+  test('a delivered request that was confirmed leaves the list until the next reading', async () => {
+    const request = { requestId: 'r', requestNumber: 'CM-1', items: [], snapshotSemanticFingerprint: 's', mine: false };
+    const withRequest = { ...deliveries, requests: [request] } as unknown as SiteDeliveries;
+    loadDeliveries.mockResolvedValue(withRequest);
+    screen.rerender(section(1));
+    await sees('De primit pe șantier · 3');
+    loadDeliveries.mockRejectedValueOnce(networkLoss('silent', 'ETIMEDOUT'));
+    const counted = siteRequestAsWorkerRequest(withRequest.requests[0]!);
+    screen.rerender(cloneElement(section(2), { counted }));
+    await sees('De primit pe șantier · 2');
+    screen.rerender(cloneElement(section(3), { counted }));
+    await sees('De primit pe șantier · 3');
   });
 
   test('an open form stays when the list behind it cannot be read again, or has nothing left', async () => {

@@ -3,6 +3,7 @@ import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { idOf } from '@/services/materials/deliveries/delivery';
 import { loadSiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
+import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import type { NoteList } from '../useMaterialsScreen';
 import { DELIVERY_FORM_OPERATIONS, type DeliveryFormOperations, useDeliveryForm } from './useDeliveryForm';
 
@@ -13,6 +14,8 @@ export interface SiteDeliveriesOptions extends Partial<DeliveryFormOperations> {
   /** Follows each confirmed transfer or order, and is to change the key. */
   onReceived?(): void;
   loadDeliveries?: typeof loadSiteDeliveries;
+  /** A delivered request that was confirmed in its own form. */
+  counted?: MaterialRequestRecord | null;
 }
 
 const RECEIVED = {
@@ -21,7 +24,7 @@ const RECEIVED = {
 };
 
 export function useSiteDeliveries(options: SiteDeliveriesOptions) {
-  const { refreshKey, onState, onReceived, loadDeliveries = loadSiteDeliveries, ...operations } = options;
+  const { refreshKey, onState, onReceived, loadDeliveries = loadSiteDeliveries, counted, ...operations } = options;
   const { session } = useWorkerSession();
   const {
     answer: deliveries,
@@ -32,6 +35,10 @@ export function useSiteDeliveries(options: SiteDeliveriesOptions) {
   const [success, setSuccess] = useState<string | null>(null);
 
   useEffect(() => onState?.('deliveries', state), [onState, state]);
+  useEffect(() => {
+    if (!counted) return;
+    amend((list) => ({ ...list, requests: list.requests.filter(({ requestId }) => requestId !== counted._id) }));
+  }, [counted, amend]);
 
   const form = useDeliveryForm({
     operations: { ...DELIVERY_FORM_OPERATIONS, ...operations },

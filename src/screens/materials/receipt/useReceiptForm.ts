@@ -37,6 +37,7 @@ export function useReceiptForm(onChange: () => void) {
   const [isPending, setPending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
+  const [counted, setCounted] = useState<MaterialRequestRecord | null>(null);
   const opened = useRef({ requestId: '', isStillWanted: false });
   const confirming = useOneAtATime();
   // What was begun has to be brought to its end also where the delivery has changed, and its quantities fit no more.
@@ -69,8 +70,10 @@ export function useReceiptForm(onChange: () => void) {
     try {
       const outcome = await confirmReceipt({ session, request }, entered, () => isShown() && setPending(true));
       const { companyId, workerId } = session;
-      if (outcome === 'counted')
+      if (outcome === 'counted') {
         EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(request) }).set(undefined);
+        setCounted(request);
+      }
       if (isShown()) {
         opened.current.isStillWanted = false;
         setRequest(null);
@@ -90,6 +93,8 @@ export function useReceiptForm(onChange: () => void) {
     isPending,
     error,
     confirmingId,
+    /** The last that was. */
+    counted,
     canConfirm: isReady && !confirming.isBusy,
     openReceipt,
     close: () => setRequest(null),
