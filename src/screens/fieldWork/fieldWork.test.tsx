@@ -31,6 +31,7 @@ import { VerificareScreen } from './review/VerificareScreen';
 
 jest.mock('expo-router', () => ({
   router: { push: jest.fn(), back: jest.fn(), canGoBack: () => true },
+  Redirect: () => null,
   useLocalSearchParams: jest.fn(),
 }));
 jest.mock('expo-router/react-navigation', () => ({
@@ -53,7 +54,12 @@ const type = async (label: string, text: string) =>
 /** As the server does daily, at any moment. It takes the old token no more. */
 const renewToken = () => useAuthStore.setState({ sessionToken: 'renewed' });
 const drawn = () => JSON.stringify(screen.toJSON(), (_, value) => (isValidElement(value) ? null : value));
-const signInAnother = () => act(() => useAuthStore.setState({ workerId: 'another', sessionToken: 'another' }));
+const signInAnother = () =>
+  act(() => {
+    const workerId = 'another';
+    const { user } = useAuthStore.getState();
+    useAuthStore.setState({ workerId, user: { ...user!, id: workerId, workerId }, sessionToken: workerId });
+  });
 
 let subjects: [FieldSubjectType, string, object, string?][];
 let transitions: PendingTaskTransition[];
@@ -160,6 +166,14 @@ test('a task whose notice was tapped before the phone had it is asked for once, 
   await commit();
   await sees('Elementul nu mai este activ');
   expect(agent.handleMobileAgentRelease1Wake).toHaveBeenCalledTimes(1);
+});
+
+test('a link opens no task on a phone whose session is over', async () => {
+  await showDetail('task', 'zid');
+  await sees('Zid');
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  expect(screen.queryByText('Zid')).toBeNull();
+  act(() => useAuthStore.setState({ needsReLogin: false }));
 });
 
 test('typed hours outlast a read that fails, and do not go along to another task', async () => {

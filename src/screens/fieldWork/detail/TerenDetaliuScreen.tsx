@@ -7,8 +7,8 @@ import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { Icon } from '@/components/Icon';
 import { ScreenHeader } from '@/components/ScreenHeader';
+import { SignedInRoute } from '@/components/SignedInRoute';
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS, fieldSubjectStatus, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
@@ -27,15 +27,12 @@ import { useTaskActions } from './useTaskActions';
 /** One subject as the phone has it, and what the worker does with it. Nothing typed goes along to another, or to another worker. */
 export function TerenDetaliuScreen() {
   const params = useLocalSearchParams();
-  const { companyId, workerId } = useSessionOwner();
   const [subjectType, subjectId] = [subjectTypeParam(params.subjectType), oneParam(params.subjectId)];
   if (!subjectType || !subjectId) return <Inactive />;
   return (
-    <Subject
-      key={JSON.stringify([companyId, workerId, subjectType, subjectId])}
-      subjectId={subjectId}
-      subjectType={subjectType}
-    />
+    <SignedInRoute>
+      <Subject key={JSON.stringify([subjectType, subjectId])} subjectId={subjectId} subjectType={subjectType} />
+    </SignedInRoute>
   );
 }
 
