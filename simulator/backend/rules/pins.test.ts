@@ -101,11 +101,25 @@ function tellersOf(story: Story): string[][] {
 
 const timeOfRow = (row: string) => timeOf(row.split(' ').slice(2).join(' '));
 
-/** As it happens, and with each of them silent until the others have told everything. */
+let drawn = 1;
+const draw = (below: number) => {
+  drawn = (drawn * 48_271) % 2_147_483_647;
+  return drawn % below;
+};
+
+/** Each tells in its own order, and they one between the other. */
+function mixed(tellers: string[][]): string[] {
+  const waiting = tellers.filter((told) => told.length > 0);
+  if (waiting.length === 0) return [];
+  const next = waiting[draw(waiting.length)]!;
+  return [next[0]!, ...mixed(waiting.map((told) => (told === next ? told.slice(1) : told)))];
+}
+
+/** As it happens, with each of them silent until the others have told everything, and in a drawn one of all other orders. */
 function arrivalsOf(tellers: string[][]): string[][] {
   const names = tellers.map(([first]) => first!);
   const late = ordersOf(names).map((order) => order.flatMap((name) => tellers[names.indexOf(name)]!));
-  return [tellers.flat().sort((one, other) => timeOfRow(one) - timeOfRow(other)), ...late];
+  return [tellers.flat().sort((one, other) => timeOfRow(one) - timeOfRow(other)), ...late, mixed(tellers)];
 }
 
 /** What the office has made of it that he did not do, and of which it asks nobody. */
