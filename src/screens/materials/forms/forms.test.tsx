@@ -87,6 +87,17 @@ test('what a form says of site and task is that of its opening, and a save does 
   expect(place()).toEqual(['bloc', null]);
 });
 
+test('who comes from a task that he has finished asks for none, also once he writes', async () => {
+  const props = propsOf({ preset: { projectId: 'casa', taskId: 'terminată' } });
+  const { result } = renderHook(() => useRequestForm(props));
+  await waitFor(() => expect(result.current).toMatchObject({ siteId: 'casa', taskId: null }));
+  act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
+  await settled();
+  expect(result.current.taskId).toBeNull();
+  expect(result.current.draft.value?.meant).toMatchObject({ projectId: 'casa', taskId: null });
+  await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
+});
+
 test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
   const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
     initialProps: { preset: null } as Opening,

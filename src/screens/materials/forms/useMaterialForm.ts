@@ -40,7 +40,8 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const { siteId, open } = place;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   // Of a task that he has finished, the worker comes for none.
-  const isOffered = !isRead(taskChoices.state) || taskChoices.tasks.some(({ id }) => id === place.taskId);
+  const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
+  if (!value?.meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);
   const [hasFailed, setFailed] = useState(false);
@@ -87,7 +88,6 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   return {
     sites: withSiteOfEntry(sites, siteId),
     ...place,
-    taskId: value?.meant || isOffered ? place.taskId : null,
     tasks: offeredTasks(taskChoices, preset?.taskId ?? null),
     isSaved,
     hasFailed,
