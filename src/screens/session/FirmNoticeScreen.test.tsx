@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { http } from '#platform/http';
+import { alertService } from '@/services/feedback/alertService';
 import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
 import { resolveEntryTargetRoute } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
@@ -47,6 +48,18 @@ test('without a network a new notice keeps nobody from ending his shift', async 
   const checked = { isKioskOpen: false, permissionsChecked: true, consentChecked: true, needsPermissions: true };
   const workerNoticeState = workerNotice?.state ?? null;
   expect(resolveEntryTargetRoute({ ...session, ...checked, workerNoticeState })).toBe('/(tabs)');
+});
+
+test('whoever keeps his consent has not answered, and is led on as soon as there is nothing to answer', async () => {
+  phone.network.disconnect();
+  const onAnswer = open();
+  useAuthStore.setState({ trackingConsentAccepted: true });
+  const question = jest.spyOn(alertService, 'show').mockResolvedValue(0);
+  fireEvent.press(await screen.findByText('Prefer pontaj manual'));
+  await waitFor(() => expect(question).toHaveBeenCalled());
+  await act(async () => undefined);
+  expect(onAnswer).not.toHaveBeenCalled();
+  expect(useAuthStore.getState().trackingConsentAccepted).toBe(true);
 });
 
 test('a session that is renewed meanwhile takes nothing away that he has filled in', async () => {

@@ -26,10 +26,10 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
   const goOn = async () => {
     if (!isCurrent() || isRunning.current) return;
     isRunning.current = true;
-    onAnswer();
     setBusy(true);
     try {
       if (!(await isSureToGoByHand()) || !isCurrent()) return;
+      onAnswer();
       await useAuthStore.getState().continueWithoutPublishedNotice();
       if (isCurrent()) router.replace('/');
     } catch (error) {
