@@ -15,7 +15,7 @@ import { formatWorkerDate } from '@/utils/workerDate';
 import { type HandedIn, kindOf } from './kinds';
 
 /** As the phone keeps it. */
-export type Entry = HandedIn & QueuedAction & Pick<FieldAction, 'actionType'>;
+export type Entry = HandedIn & QueuedAction & Pick<FieldAction, 'actionType' | 'createdAt'>;
 
 /** There is no other end to an event's attempts than the server's refusal. */
 const fromEvent = ({ eventId, taskId, eventType, payload, state, ...event }: TaskWorkerEvent): Entry => ({
@@ -36,12 +36,12 @@ export async function listStoppedEntries(): Promise<Entry[]> {
   const [actions, events] = [await listMobileAgentRelease1FieldActions(), await listMobileAgentRelease1TaskEvents()];
   const newer = new Set<string>();
   return [...actions, ...events.map(fromEvent)]
-    .sort((one, other) => other.occurredAt - one.occurredAt)
+    .sort((one, other) => other.createdAt - one.createdAt)
     .filter((entry) => {
       const { actionType, subject, payload } = entry;
       if (actionType !== 'task_event' || !kindOf(entry)) return kindOf(entry);
       const isOutdone = newer.has(`${payload.eventType} ${subject.subjectId}`);
-      // A report tells of the steps, too.
+      // A report tells of the steps, too: it is begun before them, and handed in later.
       for (const eventType of [payload.eventType, STEPS_EVENT]) newer.add(`${eventType} ${subject.subjectId}`);
       return !isOutdone;
     })

@@ -13,7 +13,7 @@ import { entryLine, listStoppedEntries, reopenRefused } from '@/services/refusal
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
-import type { OfficePayload } from '@/utils/time';
+import { type OfficePayload, officeTime } from '@/utils/time';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
 import { reportTask, startTask } from './taskChanges';
 import { readTaskStepsSnapshot, stepsPayload } from './taskSteps';
@@ -211,9 +211,12 @@ test('a report behind ticks of a list that the office has changed comes back wit
   await startTask(task);
   await settled(taskId);
   phone.network.disconnect();
+  // He had begun to write it when he saved his ticks.
+  const begunAt = officeTime.now();
+  time.passed += 60_000;
   await saveTicks(taskId, ['step_1']);
   const report = { workMinutes: 450, note: 'Gata' };
-  await expect(reportTask(task, report)).resolves.toEqual({ status: 'behind_steps' });
+  await expect(reportTask(task, report, begunAt)).resolves.toEqual({ status: 'behind_steps' });
   office().setTaskSteps({ taskId, steps: ['Unu', 'Centura legată'] });
   phone.network.connect();
   await until(async () => {
@@ -226,7 +229,7 @@ test('a report behind ticks of a list that the office has changed comes back wit
   expect(await reopenRefused(refused!.operationId)).toContain(taskId);
   const entered = async (form: string) => (await enteredDrafts.load({ ...owner, form, subject: taskId })).value;
   expect([await entered('task_note'), await entered('task_hours')]).toMatchObject(['Gata', { text: '7:30' }]);
-  await expect(reportTask(task, report)).resolves.toEqual({ status: 'canonical' });
+  await expect(reportTask(task, report, begunAt)).resolves.toEqual({ status: 'canonical' });
   expect(atOffice(taskId)).toMatchObject({ history: expect.arrayContaining(['completion_submitted']), report });
   expect(await told()).toEqual([]);
 });
