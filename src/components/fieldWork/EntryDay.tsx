@@ -23,7 +23,7 @@ export function EntryDay({ meant, onToday }: EntryDayProps) {
       icon="calendar-outline"
       text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : 'Pentru {{day}}', { day })}
     >
-      <TextLink label={copy(meant.corrects ? 'E alta, de azi' : 'E de azi')} onPress={onToday} />
+      <TextLink label={copy(meant.corrects ? 'E alta, de azi' : 'E de azi')} onPress={() => onToday()} />
     </Banner>
   );
 }
