@@ -2,7 +2,12 @@ import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
 import { signIn } from '@/services/attendanceCore/testing';
 import { singleCalls } from '@/services/foundation/callNow';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { NOWHERE } from '@/services/foundation/drafts/meant';
 import * as bridge from '@/services/mobileAgent/bridge';
+import { isCompleteOwner } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
+import { officeTime } from '@/utils/time';
 import { useTaskWork } from './useTaskWork';
 
 jest.mock('@/services/mobileAgent/bridge');
@@ -12,10 +17,33 @@ const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
 beforeEach(() => jest.useFakeTimers());
 afterEach(() => jest.useRealTimers());
 
-test('a task that stays open follows the day’s hours, and keeps its safety line where no network is', async () => {
+function mockStore(): void {
   jest.mocked(bridge.subscribeMobileAgentTaskTransitions).mockReturnValue(() => undefined);
   jest.mocked(bridge.listMobileAgentPendingTaskTransitions).mockResolvedValue({ complete: true, rows: [] });
   jest.mocked(bridge.readMobileAgentTaskSteps).mockResolvedValue({ snapshot: null, action: null });
+}
+
+test('a report that was begun days ago and is of today keeps its note and its hours', async () => {
+  mockStore();
+  jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('offline'));
+  signIn();
+  const { companyId, workerId } = captureSession();
+  const owner = { companyId, workerId };
+  if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
+  const now = officeTime.now();
+  const meant = { ...NOWHERE, at: officeTime.told(now - 2 * 86_400_000) };
+  await enteredDrafts.save({ ...owner, form: 'task_note', subject: 'gard' }, { value: 'Lipsesc stâlpi', meant });
+  const { result } = renderHook(() => useTaskWork('gard'));
+  await pass(0);
+  act(() => result.current.hours.type('8'));
+  expect(result.current.hours.meant?.at).toBe(meant.at);
+  act(() => result.current.makeTodays());
+  expect(result.current).toMatchObject({ note: 'Lipsesc stâlpi', hours: { text: '8' } });
+  expect(result.current.hours.meant!.at).toBeGreaterThanOrEqual(now);
+});
+
+test('a task that stays open follows the day’s hours, and keeps its safety line where no network is', async () => {
+  mockStore();
   const ssm = { hazards: ['Lucru la înălțime'], requiredEip: ['Ham'] };
   const attended = (minutes: number) => ({ ssm, hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
   const query = jest.spyOn(singleCalls, 'query').mockResolvedValue(attended(11));

@@ -26,7 +26,7 @@ function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun:
   const today = useOfficeToday();
   const [hasDay, setHasDay] = useState(false);
   if (ofToday && !hasDay) setHasDay(true);
-  const [typedNow, setTyped, meant = begun] = useEntered<{ text: string; day: TaskHours | null } | null>(
+  const [typedNow, setTyped, typedOn] = useEntered<{ text: string; day: TaskHours | null } | null>(
     'task_hours',
     taskId,
     null,
@@ -34,6 +34,7 @@ function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun:
   // Where earlier versions kept it.
   const [typedBefore, setTypedBefore] = useEntered<typeof typedNow>(`task_hours_${today}`, taskId, null);
   const typed = typedNow ?? typedBefore;
+  const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const isOfToday = !meant || toRomaniaDateKey(meant.at) === today;
   const ofContext = (isOfToday ? ofToday : null) ?? (hasDay ? UNKNOWN_DAY : null);
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
@@ -48,6 +49,7 @@ function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun:
     type: (text: string) => setTyped({ text, day }),
     /** Of the whole report: it is about the day on which the worker began it. */
     meant,
+    areTypedToday: typedOn !== undefined && toRomaniaDateKey(typedOn.at) === today,
     reset(): void {
       setTyped(null);
       setTypedBefore(null);
@@ -115,7 +117,8 @@ export function useTaskWork(taskId: string | null) {
     hours,
     photos,
     makeTodays(): void {
-      hours.reset();
+      // Those of another day are not today's.
+      if (!hours.areTypedToday) hours.reset();
       setNote('');
       setNote(note);
     },
