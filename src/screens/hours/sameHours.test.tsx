@@ -14,7 +14,7 @@ import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { phoneRow, serverEntry } from '@/services/hours/testing';
-import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { captureSession } from '@/store/signedIn';
@@ -155,9 +155,13 @@ test.each([
 );
 
 test('who leaves the site twice a day reads whole hours of today and this week, though the phone has more visits', async () => {
+  // For whom the phone has copied no entries.
+  signInAs(CARMEN);
   answer = { status: 'ok', generatedAt: now, dashboardStats: {}, recentEntries: { rows: [] } };
   const days = Array.from({ length: 17 }, (_, back) => addDaysToKey(TODAY, -back));
-  const rows = days.flatMap((day) => [phoneRow(day, 15, 2), phoneRow(day, 12, 2), phoneRow(day, 8, 3)]).slice(0, 50);
+  const rows = days
+    .flatMap((day) => [phoneRow(day, 15, 2, CARMEN), phoneRow(day, 12, 2, CARMEN), phoneRow(day, 8, 3, CARMEN)])
+    .slice(0, 50);
   ledger.listAttendanceHistory.mockResolvedValue({ rows, nextCursor: 'more' });
   const { result, unmount } = openScreens();
   const told = () => [result.current.home.hero.caption, result.current.home.weekStats.hoursCompleteness];
