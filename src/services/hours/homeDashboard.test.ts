@@ -81,6 +81,11 @@ test('a visit whose arrival the office has moved since the copy is listed once',
   expect(withCopiedEntries(dashboard, { rows, verifiedAt: 1 })!.myTimeEntries).toEqual([morning]);
 });
 
+test('the only visit of a worker does not return from the copy once the office has taken it back', () => {
+  const nothing = { ...dashboard, myTimeEntries: [] };
+  expect(withCopiedEntries(nothing, { rows: [morning], verifiedAt: 1 })!.myTimeEntries).toEqual([]);
+});
+
 test('a week of which the server has not told just now is only what is known', () => {
   expect(week({ isRemembered: true }).hoursCompleteness).toBe('partial');
   expect(week({ dashboard: null }).hoursCompleteness).toBe('partial');

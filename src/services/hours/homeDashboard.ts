@@ -102,8 +102,9 @@ export function withCopiedEntries(
 ): OfficeAccount | null {
   const copied = rows as ServerTimeEntry[];
   if (answer && verifiedAt <= answer.savedAt) {
-    const toldSince = Math.min(...answer.myTimeEntries.map(timeOfEntry));
     const told = new Set(answer.myTimeEntries.map(({ _id }) => _id));
+    // Before none there are none.
+    const toldSince = told.size > 0 ? Math.min(...answer.myTimeEntries.map(timeOfEntry)) : 0;
     const earlier = copied.filter((entry) => !told.has(entry._id) && timeOfEntry(entry) < toldSince);
     return { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
   }
