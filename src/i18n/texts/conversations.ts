@@ -104,6 +104,7 @@ export const conversationTexts = {
   'Niciun mesaj în această pagină.': 'No messages on this page.',
   'Niciun mesaj în acest fir': 'No messages in this thread',
   'Niciun rezultat': 'No results',
+  'Nu e salvată încă': 'Not saved yet',
   'Nota vocală nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.':
     'The voice note could not be saved on your phone. Check the free space and try again.',
   'Nu am putut actualiza conversațiile. Încearcă din nou.': 'Could not update the conversations. Try again.',
@@ -113,6 +114,7 @@ export const conversationTexts = {
   'Nu se poate trimite': 'Cannot be sent',
   'Oprește și trimite': 'Stop and send',
   'Oprește și trimite nota vocală': 'Stop and send the voice note',
+  'Renunț la ea': 'Give it up',
   'Renunți la nota vocală?': 'Give up the voice note?',
   'Ce ai înregistrat nu se trimite și se pierde.': 'What you have recorded is not sent, and is lost.',
   'Continuă înregistrarea': 'Go on recording',

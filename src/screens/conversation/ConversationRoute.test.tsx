@@ -256,6 +256,33 @@ test('a finished voice note and a taken photo are kept when the screen closes me
   );
 });
 
+test.each([
+  ['photo', () => press('Fotografiază dovada cerută')],
+  [
+    'voice',
+    async () => {
+      await recordFor(2000);
+      await press('Oprește și trimite nota vocală');
+    },
+  ],
+])('a %s that a full phone does not take is still there once he has made room', async (mediaKind, make) => {
+  intent = 'proof_request';
+  await open();
+  phone.storage.setFreeBytes(1_000_000);
+  const answer = async (button: number) => {
+    await waitFor(() => expect(alertService.current()?.title).toBe('Nu e salvată încă'));
+    await act(async () => alertService.current()!.answer(button));
+  };
+  await make();
+  await answer(0);
+  await waitFor(() => expect(alertService.current()).not.toBeNull());
+  expect(await captured()).toEqual([]);
+  phone.storage.setFreeBytes(10_000_000_000);
+  await answer(0);
+  await waitFor(async () => expect(await captured()).toMatchObject([{ mediaKind }]));
+  expect(alertService.current()).toBeNull();
+});
+
 test('a photo behind whose camera the application was ended is sent as of then, where he took it for, once', async () => {
   jest.spyOn(Image, 'getSize').mockImplementation((_, tell) => tell?.(640, 480));
   await openAndDieBehindCamera('Trimite o fotografie');

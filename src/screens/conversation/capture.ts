@@ -2,6 +2,7 @@ import { Image } from 'react-native';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
+import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { addressOfSealedFile } from '@/platform/sealedFiles';
 import { alertService } from '@/services/feedback/alertService';
 import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
@@ -18,6 +19,12 @@ import type { ScreenLink } from './useHeldView';
 
 const PHOTO_QUALITY = 0.75;
 const NOT_SAVED = 'Fotografia nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.';
+
+const NOT_STORED = {
+  title: 'Nu e salvată încă',
+  buttons: ['Încearcă din nou', 'Renunț la ea'],
+  destructive: true,
+};
 
 const PROOF_LOST = {
   title: 'Fă din nou fotografia cerută',
@@ -44,7 +51,26 @@ export async function discardCapture(uri: string | null): Promise<void> {
   if (uri) await files.remove(uri).catch(() => undefined);
 }
 
-/** Answers whether one was taken. Once the camera has answered it is saved, also for a screen that has closed. */
+/**
+ * What he has made is let go of once it is stored, or at his word: a full phone can be emptied meanwhile. Answers whether
+ * it is stored.
+ */
+export async function storeCapture(
+  uri: string,
+  { worker, failure }: { worker: CapturedSession; failure: string },
+  store: () => Promise<unknown>,
+): Promise<boolean> {
+  const isStored = await store().then(
+    () => true,
+    () => false,
+  );
+  const isWanted = async () => (await alertService.show({ ...NOT_STORED, message: failure })) === 0;
+  if (!isStored && worker.token() !== null && (await isWanted())) return storeCapture(uri, { worker, failure }, store);
+  await discardCapture(uri);
+  return isStored;
+}
+
+/** Answers whether one was taken and stored. Once the camera has answered it is saved, also for a screen that has closed. */
 async function savePhoto({ worker, destination, replyToMessageId, isProof }: Capture): Promise<boolean> {
   const begun: BegunPhoto = { destination, isProof, openedAt: officeTime.now() };
   const take = () => camera.takePhoto({ quality: PHOTO_QUALITY });
@@ -52,18 +78,16 @@ async function savePhoto({ worker, destination, replyToMessageId, isProof }: Cap
   if (!taken) return false;
   const { uri: photoUri, mimeType, width, height } = taken;
   const photo = { worker, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
-  try {
-    if (isProof && replyToMessageId) {
-      const evidence = evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), photo.capturedAt);
-      const { threadId } = destination;
-      await recordMobileAgentRelease1WorkerPhotoProof({ ...photo, evidence, threadId, replyToMessageId });
-    } else {
-      await recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
+  let evidence: FieldEvidenceEnvelope | undefined;
+  return storeCapture(photoUri, { worker, failure: NOT_SAVED }, async () => {
+    if (!isProof || !replyToMessageId) {
+      return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
     }
-    return true;
-  } finally {
-    await discardCapture(photoUri);
-  }
+    // Of the first try: a later one says nothing of where the photo was taken.
+    evidence ??= evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), photo.capturedAt);
+    const { threadId } = destination;
+    return recordMobileAgentRelease1WorkerPhotoProof({ ...photo, evidence, threadId, replyToMessageId });
+  });
 }
 
 /** Never rejects. */
@@ -87,23 +111,22 @@ async function sizeOf(photoUri: string): Promise<{ width: number; height: number
   ).finally(release);
 }
 
-type LeftPhotoLink = Pick<Capture, 'worker' | 'showError' | 'refresh'>;
+type LeftPhotoLink = Pick<Capture, 'worker' | 'refresh'>;
 
 /** What he took when Android had ended the application goes where he took it for. Never rejects. */
-export async function sendLeftPhoto({ worker, showError, refresh }: LeftPhotoLink): Promise<void> {
+export async function sendLeftPhoto({ worker, refresh }: LeftPhotoLink): Promise<void> {
   const { uris, details } = await photosLeftFor<BegunPhoto>(photoOwner(worker));
   const [photoUri] = uris;
   if (!photoUri || !details) return;
-  try {
-    // A proof says when and where it was taken, and only the camera knows how long it was open.
-    if (details.isProof) return void alertService.show(PROOF_LOST);
-    const { destination, openedAt } = details;
-    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: openedAt, occurredAt: openedAt };
-    await recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
-    await refresh();
-  } catch {
-    showError(NOT_SAVED);
-  } finally {
-    await discardCapture(photoUri);
+  // A proof says when and where it was taken, and only the camera knows how long it was open.
+  if (details.isProof) {
+    void alertService.show(PROOF_LOST);
+    return discardCapture(photoUri);
   }
+  const { destination, openedAt } = details;
+  const isStored = await storeCapture(photoUri, { worker, failure: NOT_SAVED }, async () => {
+    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: openedAt, occurredAt: openedAt };
+    return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
+  });
+  if (isStored) await refresh().catch(() => undefined);
 }

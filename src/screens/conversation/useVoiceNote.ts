@@ -4,9 +4,10 @@ import { permissions } from '#platform/permissions';
 import { useLatest } from '@/hooks/useLatest';
 import { recordMobileAgentRelease1WorkerVoiceNote, VOICE_MS } from '@/services/mobileAgent/bridge';
 import { timers } from '@/utils/time';
-import { type Capture, discardCapture } from './capture';
+import { type Capture, discardCapture, storeCapture } from './capture';
 
 const STATUS_EVERY_MS = 250;
+const NOT_SAVED = 'Nota vocală nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.';
 
 interface Recording {
   recorder: AudioRecorder;
@@ -14,20 +15,23 @@ interface Recording {
   capture: Capture;
 }
 
-async function saveRecording({ recorder, capture }: Recording): Promise<'saved' | 'too_short'> {
-  let recordingUri: string | null = null;
+async function saveRecording({ recorder, capture }: Recording): Promise<'saved' | 'too_short' | 'given_up'> {
   try {
     const durationMs = Math.min(recorder.durationMs(), VOICE_MS.longest);
-    recordingUri = await recorder.stop();
-    await audio.setMode('playback');
-    if (!recordingUri || durationMs < VOICE_MS.shortest) return 'too_short';
+    const recordingUri = await recorder.stop();
+    await audio.setMode('playback').catch(() => undefined);
+    if (!recordingUri || durationMs < VOICE_MS.shortest) {
+      await discardCapture(recordingUri);
+      return 'too_short';
+    }
     const { worker, destination, replyToMessageId } = capture;
     const note = { worker, recordingUri, durationMs, replyToMessageId };
-    await recordMobileAgentRelease1WorkerVoiceNote({ ...note, ...destination });
-    return 'saved';
+    const isStored = await storeCapture(recordingUri, { worker, failure: NOT_SAVED }, () =>
+      recordMobileAgentRelease1WorkerVoiceNote({ ...note, ...destination }),
+    );
+    return isStored ? 'saved' : 'given_up';
   } finally {
     recorder.release();
-    await discardCapture(recordingUri);
   }
 }
 
@@ -80,10 +84,12 @@ export function useVoiceNote(capture: Capture | null) {
     showError(null);
     setPhase('saving');
     try {
-      if ((await saveRecording(recording)) === 'saved') await refresh();
-      else showError('Înregistrează cel puțin o secundă, apoi apasă din nou microfonul pentru a trimite.');
+      const outcome = await saveRecording(recording);
+      if (outcome === 'saved') await refresh();
+      if (outcome === 'too_short')
+        showError('Înregistrează cel puțin o secundă, apoi apasă din nou microfonul pentru a trimite.');
     } catch {
-      showError('Nota vocală nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
+      showError(NOT_SAVED);
     }
     setPhase('idle');
   }
