@@ -1,5 +1,5 @@
 import { phone } from '@simulator/testing/phone';
-import { act, fireEvent, screen } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { cloneElement } from 'react';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
@@ -87,7 +87,12 @@ describe('site deliveries', () => {
     fireEvent.press(screen.getByRole('button', { name }));
     await act(async () => undefined);
   };
-  const photograph = () => begin('Fotografiază avizul');
+  /** Answers once the photo is on its way. */
+  const photograph = async () => {
+    const earlier = uploadGateReceiptPhoto.mock.calls.length;
+    await begin('Fotografiază avizul');
+    await waitFor(() => expect(uploadGateReceiptPhoto.mock.calls.length).toBeGreaterThan(earlier));
+  };
   const isPhotographed = () => screen.queryByText(/Avizul e fotografiat/) !== null;
 
   test('what he has counted and photographed stays when the server renews his token behind the camera', async () => {
@@ -110,7 +115,7 @@ describe('site deliveries', () => {
     await showSignedIn(<MaterialeScreen />);
     await open('Nord');
     fireEvent.changeText(quantity(), '2');
-    await photograph();
+    await begin('Fotografiază avizul');
     await sees(/Avizul e fotografiat/);
     expect(quantity()).toHaveProp('value', '2');
     await press('Confirm ce a venit');
@@ -124,7 +129,7 @@ describe('site deliveries', () => {
   test('a photo behind whose camera the application was ended comes with its own receipt, once', async () => {
     takeAvizPhoto.mockReturnValueOnce(new Promise(() => undefined));
     await open('Nord');
-    await photograph();
+    await begin('Fotografiază avizul');
     screen.unmount();
     const left = jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValue(['file:///left.jpg']);
     uploadGateReceiptPhoto.mockResolvedValueOnce("Nord's note");
