@@ -115,13 +115,16 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   return wrong;
 }
 
-/** Today's minutes once nothing is under way any more: every screen has to tell those that the office has. */
+/**
+ * Today's minutes once nothing is under way any more: every screen has to tell those that the office has. The week promises
+ * none that it has refused.
+ */
 export function findWrongHours(office: Office, { today, now }: Says): string[] {
-  const booked = office.minutesBooked();
+  const { home, week, ...lists } = today;
+  const [booked, promised] = [office.minutesBooked(), office.minutesBooked(['rejected'])];
   // Home tells of the day that the phone's clock shows.
-  const { home, ...others } = today;
-  const told = toRomaniaDateKey(now) === DAY_KEY ? today : others;
-  const isRight = (minutes: number | null) => (minutes ?? 0) === booked;
-  if (Object.values(told).every(isRight)) return [];
-  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify(told)}`];
+  const told = toRomaniaDateKey(now) === DAY_KEY ? { home, ...lists } : lists;
+  const isRight = Object.values(told).every((minutes) => (minutes ?? 0) === booked) && (week ?? 0) === promised;
+  if (isRight) return [];
+  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify({ ...told, week })}`];
 }

@@ -172,9 +172,9 @@ export class Office {
     return !this.openEntry() && this.reviews().length === 0;
   }
 
-  minutesBooked(): number {
+  minutesBooked(without: string[] = []): number {
     const finished = this.entries().filter(
-      ({ checkOut, payrollStatus }) => checkOut && payrollStatus !== 'shadowed_by_canonical',
+      ({ checkOut, payrollStatus }) => checkOut && !['shadowed_by_canonical', ...without].includes(payrollStatus),
     );
     return Math.round(finished.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
   }
