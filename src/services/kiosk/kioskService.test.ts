@@ -356,6 +356,17 @@ test('whoever came by the kiosk also leaves by it, though the office has taken h
   expect([restarted.getWorkerList(), (await start()).getWorkerList()]).toEqual([[], []]);
 });
 
+test('whoever comes to another day’s work after he was taken off the roster can still leave in the evening', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  await kiosk.syncWorkersFromServer([]);
+  pass(15 * HOUR);
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin', true)).toMatchObject({ isCheckOut: false });
+  pass(8 * HOUR);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
+});
+
 test('another company finds nothing, books nothing, and begins empty', async () => {
   const first = await setUp();
   await first.authenticateWithPin('dan', DAN.pin);

@@ -151,7 +151,7 @@ export class KioskService {
         const goOn = isNextDay ? comeNextDay : checkOut;
         const result = await (session ? goOn(this.store, visitor, session) : checkIn(this.store, visitor));
         if (this.store.sessions.value.get(workerId) !== session) {
-          if (session?.isOffRoster) await this.forgetVisitor(workerId);
+          if (session?.isOffRoster && !this.store.sessions.value.has(workerId)) await this.forgetVisitor(workerId);
           this.listeners.tell(this.getStatus());
         }
         return result;

@@ -8,6 +8,7 @@ import { workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, reportTask, startTask, type TaskOfWorker } from '@/services/fieldWork/tasks/taskChanges';
 import { isStrictTaskMutationNetworkError } from '@/services/fieldWork/tasks/taskMutation';
+import { handedIn } from '@/services/foundation/drafts/meant';
 import { isCompleteOwner } from '@/store/authStore';
 import type { WorkerTaskRow } from './taskFacts';
 
@@ -101,7 +102,7 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       const report = { note: note.trim() || undefined, ...hours.value, evidenceRefs };
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
-      submit(REPORT, (task) => reportTask(task, report, hours.meant?.at), mayGo);
+      submit(REPORT, (task) => reportTask(task, report, hours.meant && handedIn(hours.meant).at), mayGo);
     },
     close(): void {
       if (!isRunning.current) onClose();
