@@ -51,8 +51,10 @@ export function useEnteredForm<Form extends object>(
       draft.set(says(next) ? next : undefined, here);
     },
     makeTodays(change: Partial<Form> = {}): void {
+      const next = { ...shown, ...change };
+      choose(next);
       draft.clear();
-      draft.set({ ...shown, ...change }, here);
+      if (says(next)) draft.set(next, here);
     },
     /** It was sent. */
     clear(): void {

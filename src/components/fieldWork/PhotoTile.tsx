@@ -10,7 +10,8 @@ interface PhotoTileProps {
   /** In its row, from 0. */
   place: number;
   isDisabled?: boolean;
-  onRemove(): void;
+  /** Left out where he cannot take it out any more. */
+  onRemove?: () => void;
   /** Lies over the photo. */
   children?: ReactNode;
 }
@@ -23,17 +24,19 @@ export function PhotoTile({ uri, place, isDisabled, onRemove, children }: PhotoT
     <View style={styles.tile}>
       {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       {children}
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={copy('Scoate poza {{number}}', { number: place + 1 })}
-        disabled={isDisabled}
-        onPress={onRemove}
-        style={styles.remove}
-      >
-        <View style={styles.cross}>
-          <Icon name="close" size={18} color={INK_SURFACES.text} />
-        </View>
-      </Pressable>
+      {onRemove && (
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={copy('Scoate poza {{number}}', { number: place + 1 })}
+          disabled={isDisabled}
+          onPress={onRemove}
+          style={styles.remove}
+        >
+          <View style={styles.cross}>
+            <Icon name="close" size={18} color={INK_SURFACES.text} />
+          </View>
+        </Pressable>
+      )}
     </View>
   );
 }

@@ -12,12 +12,14 @@ import { ActionButton, FieldLabel, fieldLayout } from '../pieces';
 interface LucrarePhotoStripProps {
   strip: Pick<LucrarePhotos, 'photos' | 'error' | 'take' | 'retry' | 'remove'>;
   required: boolean;
+  /** Each goes to the office as soon as it is sent, and the phone cannot take it back. */
+  isHandedInAtOnce?: boolean;
   disabled: boolean;
 }
 
 const SPOKEN = { failed: 'Poza nu s-a trimis. Încearcă din nou', uploading: 'Se trimite poza', ready: 'Poză trimisă' };
 
-export function LucrarePhotoStrip({ strip, required, disabled }: LucrarePhotoStripProps) {
+export function LucrarePhotoStrip({ strip, required, isHandedInAtOnce, disabled }: LucrarePhotoStripProps) {
   const { copy } = useMobileCopy();
   const { photos, error, take, retry, remove } = strip;
   return (
@@ -26,7 +28,13 @@ export function LucrarePhotoStrip({ strip, required, disabled }: LucrarePhotoStr
       {photos.length > 0 && (
         <View style={fieldLayout.pair}>
           {photos.map(({ uri, state }, place) => (
-            <PhotoTile key={uri} uri={uri} place={place} isDisabled={disabled} onRemove={() => remove(uri)}>
+            <PhotoTile
+              key={uri}
+              uri={uri}
+              place={place}
+              isDisabled={disabled}
+              onRemove={isHandedInAtOnce && state !== 'failed' ? undefined : () => remove(uri)}
+            >
               <State state={state} isDisabled={disabled} onRetry={() => retry(uri)} />
             </PhotoTile>
           ))}

@@ -10,7 +10,7 @@ import type { IssueActions } from './useIssueActions';
 export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; actions: IssueActions; isBusy: boolean }) {
   const { copy } = useMobileCopy();
   const offer = issueOffer(issue);
-  const strip = <LucrarePhotoStrip disabled={isBusy} required={false} strip={actions.photos} />;
+  const strip = <LucrarePhotoStrip disabled={isBusy} isHandedInAtOnce required={false} strip={actions.photos} />;
   if (offer !== 'resolve') return offer && strip;
   const question = copy('Ce ai făcut ca să o rezolvi?');
   return (
