@@ -80,7 +80,9 @@ function command<Fields extends PropertyValidators>(
           throw refusal('not_site_boss', 'Only the chief of the site does that');
         }
         const { occurredAt, inspectedAt } = payload as { occurredAt?: number; inspectedAt?: number };
-        if (standAt(machine, occurredAt ?? inspectedAt ?? context.now).projectId !== expectedProjectId) {
+        // With whom a machine is changes now, whenever the reason was written.
+        const at = 'expectedCustodyRevision' in payload ? context.now : (occurredAt ?? inspectedAt ?? context.now);
+        if (standAt(machine, at).projectId !== expectedProjectId) {
           throw refusal('site_machine_project_changed', 'The machine is on another site');
         }
         apply({ ...context, worker }, machine, payload as ObjectType<Fields>);

@@ -48,6 +48,11 @@ test("a machine command is the chief's alone, and its repeat is confirmed whatev
   backend.controls.moveMachine({ equipmentId, projectId: sites.titan });
   expect(await report(workers.vasile, 'one')).toEqual({ ...first, replayed: true });
   await expect(release('Luni')).rejects.toMatchObject(refused('site_machine_project_changed'));
+  // What is done to it now is done where it is now, whenever its reason was written.
+  const handedOver = { toWorkerId: workers.mihai, reason: 'Concediu', occurredAt: 1, expectedCustodyRevision: 0 };
+  await expect(send(workers.vasile, 'startSiteMachineHandover', 'three', handedOver)).rejects.toMatchObject(
+    refused('site_machine_project_changed'),
+  );
   const asked = { sessionToken: tokenOf(workers.vasile), equipmentId };
   expect(await client.query('equipmentSiteMachineSession:getSiteMachineForSession', asked)).toMatchObject({
     machine: { defect: { state: 'resolved' }, custody: { state: 'unassigned' } },

@@ -68,6 +68,9 @@ export function offeredDoors(machine: SiteMachine): { main: Door | null; further
   return { main, further: conditions.filter(([door, holds]) => holds && door !== main).map(([door]) => door) };
 }
 
+/** They tell of a day. All others change now, and where it stands, with whom the machine is. */
+export const isOfItsDay = (door: Door | null) => door === 'hours' || door === 'inspect' || door === 'defect';
+
 export const needsReason = (door: Door) => ['inspect', 'defect', 'found', 'handover'].includes(door);
 
 export function isFilledIn(door: Door, { note, toWorkerId }: DoorForm): boolean {

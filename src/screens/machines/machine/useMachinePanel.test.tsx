@@ -46,3 +46,24 @@ test('a command that the server has refused opens in its form again, and goes ou
   act(() => panel.current.open('defect'));
   expect(panel.current.form.note).toBe('');
 });
+
+test.each([
+  ['hours', { hours: '8' }, 's'],
+  ['release', { note: 'Am terminat fundația' }, 't'],
+] as const)(
+  '%s begun before the machine was moved are sent about the site where they count',
+  async (door, typed, at) => {
+    const read = jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+    const send = jest.spyOn(singleCalls, 'mutation').mockResolvedValue({ id: 'done', replayed: false });
+    const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
+    const { result: panel } = renderHook(() => useMachinePanel(scope));
+    await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
+    act(() => panel.current.open(door));
+    act(() => panel.current.edit(typed));
+    read.mockResolvedValue({ kind: 'ready', machine: { ...MACHINE, projectId: 't' } });
+    await act(async () => void (await panel.current.read.reload()));
+    await act(async () => panel.current.submit(door));
+    await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
+    expect(send.mock.lastCall![1]).toMatchObject({ expectedProjectId: at });
+  },
+);

@@ -9,7 +9,7 @@ import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendin
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { handedIn } from '@/services/foundation/drafts/meant';
 import { officeTime } from '@/utils/time';
-import { EMPTY_FORM, isFilledIn, newCommand, payloadOf, saysSomething } from './doors';
+import { EMPTY_FORM, isFilledIn, isOfItsDay, newCommand, payloadOf, saysSomething } from './doors';
 import { sendCommand } from './sendCommand';
 import { useMachineRead } from './useMachineRead';
 
@@ -33,7 +33,8 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     saysSomething,
     machine?.projectId,
   );
-  const { value: form, meant } = typed;
+  const { value: form } = typed;
+  const meant = isOfItsDay(door) ? typed.meant : undefined;
   // The machine may have moved since: what was entered stays with the site where it was.
   const site = meant?.projectId ?? machine?.projectId;
   const tasks = useSiteTaskChoices(site).tasks.slice(0, TASK_CHOICES_SHOWN);
