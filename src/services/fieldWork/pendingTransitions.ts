@@ -1,5 +1,5 @@
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
-import { mayWaitBehind, STEPS_EVENT } from '@/database/mobileAgentV1/states';
+import { mayWaitBehind, REPORT_EVENT, STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 
 /** What waits behind ticks is told of before them. What has stopped comes first, then what is still on its way. */
@@ -14,7 +14,7 @@ export function taskPendingLabel({ state, eventType }: Pick<PendingTaskTransitio
   if (state === 'done') return copy('Confirmat de server');
   if (state === 'dead_letter') return copy('Acțiune neconfirmată');
   if (eventType === STEPS_EVENT) return copy('Pași salvați pe telefon');
-  return copy(eventType === 'completion_submitted' ? 'Raport salvat pe telefon' : 'Acțiune salvată pe telefon');
+  return copy(eventType === REPORT_EVENT ? 'Raport salvat pe telefon' : 'Acțiune salvată pe telefon');
 }
 
 export function taskPendingHint({ state }: Pick<PendingTaskTransition, 'state'>): string {

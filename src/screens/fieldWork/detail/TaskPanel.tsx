@@ -8,6 +8,7 @@ import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoSt
 import { ActionButton, Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
 import { TextField } from '@/components/TextField';
+import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
 import {
   fieldSubjectStatus,
@@ -66,7 +67,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
         <ActionButton
           icon={step.icon}
           isBusy={isBusy}
-          isDisabled={step.eventType === 'completion_submitted' && photos.uploading}
+          isDisabled={step.eventType === REPORT_EVENT && photos.uploading}
           label={copy(step.label)}
           onPress={() => actions.submitPrimaryTaskAction(step)}
           size="lg"

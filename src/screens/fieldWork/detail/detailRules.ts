@@ -1,5 +1,6 @@
 import type { IconName } from '@/components/Icon';
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
+import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 import {
   equipmentCategoryWords,
@@ -105,7 +106,7 @@ export const BLOCK_LINES = {
 
 export interface TaskStep {
   label: string;
-  eventType: 'accepted' | 'started' | 'completion_submitted';
+  eventType: 'accepted' | 'started' | typeof REPORT_EVENT;
   icon: IconName;
 }
 
@@ -123,7 +124,7 @@ export function primaryTaskAction(task: ShownSubject): TaskStep | null {
     case 'rework_requested':
       return { label: 'Încep lucrul', eventType: 'started', icon: 'play' };
     case 'in_progress':
-      return { label: 'Trimit spre verificare', eventType: 'completion_submitted', icon: 'send' };
+      return { label: 'Trimit spre verificare', eventType: REPORT_EVENT, icon: 'send' };
     default:
       return null;
   }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
@@ -55,7 +56,7 @@ export function useTaskActions(detail: SubjectDetail) {
     pause: () => record('paused', 'Pauza este salvată pe telefon.'),
     block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
-      if (eventType !== 'completion_submitted') return record(eventType, SAVED);
+      if (eventType !== REPORT_EVENT) return record(eventType, SAVED);
       const complain = ({ message }: { message: string }) => detail.complain(message);
       await reporting.run(async () => {
         if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;

@@ -1,5 +1,5 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
-import { isRefusedReport, mayWaitBehind } from '@/database/mobileAgentV1/states';
+import { isRefusedReport, mayWaitBehind, REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
 import {
   endMobileAgentRelease1TaskEventCall,
@@ -105,6 +105,6 @@ export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTi
   return changeTask(
     task,
     { name: 'tasks:completeTaskForSession', args: { completionNotes, completionEvidenceIds, ...hours } },
-    { type: 'completion_submitted', payload: report, at },
+    { type: REPORT_EVENT, payload: report, at },
   );
 }
