@@ -1,7 +1,6 @@
 import { v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
 import { projectsOf } from '../rules/access';
-import { answerOnce } from '../rules/givenAnswers';
 import { openDeliveryFor } from '../rules/materials/deliveries';
 import {
   approve,
@@ -19,10 +18,7 @@ import type { Reader } from '../store';
 const LINES_LISTED = 5;
 const LISTED_A_SITE = 10;
 const DECLARATIONS_LISTED = 30;
-const DECISION = {
-  ...{ sessionToken: v.string(), requestId: v.string(), expectedUpdatedAt: v.number() },
-  ...{ intentId: v.string(), idempotencyKey: v.string() },
-};
+const DECISION = { sessionToken: v.string(), requestId: v.string(), expectedUpdatedAt: v.number() };
 
 const firstLines = (items: readonly RequestItem[]) => ({
   lines: items.slice(0, LINES_LISTED).map(({ itemId, materialName, unit, quantityMilli, approvedMilli }) => ({
@@ -63,20 +59,6 @@ export const listRequestsToApproveForSession = query({
   },
 });
 
-/** A repeat is known by its key, before anybody looks at the request that it has changed. */
-function decideOnce(
-  context: MutationContext,
-  { sessionToken, idempotencyKey: key }: { sessionToken: string; idempotencyKey: string },
-  decide: () => unknown,
-): null {
-  const { worker } = requireSession(context, sessionToken);
-  answerOnce(context.db, { functionName: 'decideRequest', key, workerId: worker._id }, () => {
-    decide();
-    return null;
-  });
-  return null;
-}
-
 function requestToDecide(
   context: MutationContext,
   args: { sessionToken: string; requestId: string; expectedUpdatedAt: number },
@@ -95,13 +77,18 @@ function requestToDecide(
 
 export const approveRequestForSession = mutation({
   args: DECISION,
-  run: (context, args) => decideOnce(context, args, () => approve(context, requestToDecide(context, args))),
+  run: (context, args) => {
+    approve(context, requestToDecide(context, args));
+    return null;
+  },
 });
 
 export const rejectRequestForSession = mutation({
   args: { ...DECISION, reason: v.string() },
-  run: (context, { reason, ...args }) =>
-    decideOnce(context, args, () => reject(context, requestToDecide(context, args), reason)),
+  run: (context, { reason, ...args }) => {
+    reject(context, requestToDecide(context, args), reason);
+    return null;
+  },
 });
 
 export const listMyRequestsForSession = query({
@@ -131,15 +118,15 @@ export const listMyRequestsForSession = query({
 
 export const cancelMyRequestForSession = mutation({
   args: DECISION,
-  run: (context, args) =>
-    decideOnce(context, args, () => {
-      const { worker } = requireSession(context, args.sessionToken);
-      const request = context.db.get('materialRequests', args.requestId);
-      if (request?.workerId !== worker._id) throw refusal('request_not_found', 'The worker has no such request');
-      if (request.status !== 'pending') throw refusal('request_not_cancellable', 'The request is decided');
-      requireUnchanged(request, args.expectedUpdatedAt);
-      changeRequest(context, request, { status: 'cancelled' });
-    }),
+  run: (context, { sessionToken, requestId, expectedUpdatedAt }) => {
+    const { worker } = requireSession(context, sessionToken);
+    const request = context.db.get('materialRequests', requestId);
+    if (request?.workerId !== worker._id) throw refusal('request_not_found', 'The worker has no such request');
+    if (request.status !== 'pending') throw refusal('request_not_cancellable', 'The request is decided');
+    requireUnchanged(request, expectedUpdatedAt);
+    changeRequest(context, request, { status: 'cancelled' });
+    return null;
+  },
 });
 
 export const listMyConsumptionForSession = query({

@@ -55,10 +55,10 @@ afterAll(async () => {
 });
 
 test('only the chief of the site decides a request, never his own, and none that has changed', async () => {
-  const approve = (workerId: string, { _id, updatedAt }: ReturnType<typeof newest>, idempotencyKey = 'first') =>
+  const approve = (workerId: string, { _id, updatedAt }: ReturnType<typeof newest>) =>
     client.mutation(
       'materialPhone:approveRequestForSession',
-      as(workerId, { requestId: _id, expectedUpdatedAt: updatedAt, intentId: 'i', idempotencyKey }),
+      as(workerId, { requestId: _id, expectedUpdatedAt: updatedAt }),
     );
   const own = askFor(workers.vasile, 'Var hidratat', 1);
   await expect(approve(workers.vasile, own)).rejects.toMatchObject(refused('own_request'));
@@ -68,9 +68,7 @@ test('only the chief of the site decides a request, never his own, and none that
   backend.controls.changeMaterialQuantity({ id: request._id, quantity: 2 });
   await expect(approve(workers.vasile, request)).rejects.toMatchObject(refused('material_request_stale'));
   await approve(workers.vasile, newest());
-  // Its answer was lost, and he presses again.
-  await approve(workers.vasile, request);
-  await expect(approve(workers.vasile, newest(), 'second')).rejects.toMatchObject(refused('already_decided'));
+  await expect(approve(workers.vasile, newest())).rejects.toMatchObject(refused('already_decided'));
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import type { BackendArguments } from '@/services/foundation/convex';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import { timedId } from '@/services/mobileAgent/ids';
 import type { CapturedSession } from '@/store/signedIn';
 
@@ -35,5 +36,27 @@ export async function decideOnce(session: CapturedSession, name: string, decisio
     [companyId, workerId, name, decision],
     () => timedId('phone-decision'),
     (idempotencyKey) => callNow(session, name, { ...decision, intentId: `${idempotencyKey}:intent`, idempotencyKey }),
+  );
+}
+
+/**
+ * For a request of materials: its functions know no key, and refuse what has changed. After a lost answer it was most
+ * probably this very press that has changed it, which only the list can tell.
+ */
+export async function decideRequestOnce(
+  session: CapturedSession,
+  name: string,
+  decision: { requestId: string; expectedUpdatedAt: number; reason?: string },
+): Promise<void> {
+  const { companyId, workerId } = session;
+  await sendAsBefore(
+    [companyId, workerId, name, decision.requestId],
+    (): { lost?: unknown } => ({}),
+    (earlier) =>
+      callNow(session, name, decision).catch((error: unknown) => {
+        if (earlier.lost && refusalReason(error) === 'changed') throw earlier.lost;
+        earlier.lost = error;
+        throw error;
+      }),
   );
 }

@@ -1,4 +1,4 @@
-import { decideOnce } from '@/services/fieldWork/onlineCall';
+import { decideRequestOnce } from '@/services/fieldWork/onlineCall';
 import { callNow } from '@/services/foundation/callNow';
 import type { RefusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
@@ -49,7 +49,7 @@ export async function loadRequestsToApprove(session: CapturedSession): Promise<R
 }
 
 export const decideRequest = (session: CapturedSession, decision: Decision, args: DecisionArguments): Promise<void> =>
-  decideOnce(session, `materialPhone:${decision}RequestForSession`, { ...args });
+  decideRequestOnce(session, `materialPhone:${decision}RequestForSession`, args);
 
 /** Why a decision was not taken. */
 export const DECISION_ERRORS: Partial<Record<RefusalReason, string>> = {

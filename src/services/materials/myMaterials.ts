@@ -1,5 +1,5 @@
 import { copy } from '@/i18n/copy';
-import { decideOnce } from '@/services/fieldWork/onlineCall';
+import { decideRequestOnce } from '@/services/fieldWork/onlineCall';
 import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
@@ -73,7 +73,7 @@ export async function loadMyRequests(
 }
 
 export const cancelMyRequest = (session: CapturedSession, { requestId, updatedAt }: MyRequestRow): Promise<void> =>
-  decideOnce(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
+  decideRequestOnce(session, 'materialPhone:cancelMyRequestForSession', { requestId, expectedUpdatedAt: updatedAt });
 
 export async function loadMyConsumption(session: CapturedSession): Promise<MyDeclarations> {
   const answer = await callNow<Partial<MyDeclarations> | null>(
