@@ -31,6 +31,7 @@ const PHONES: Record<string, string[]> = {
   'no phone': [],
   'a phone that stays at the site': ['07:02', '16:03'],
   'a phone, and lunch at home': ['07:02', '12:01', '12:29', '16:03'],
+  'a phone that sees him stay after his last PIN': ['07:02', '16:25'],
 };
 const SLIPS = ['forgets a PIN', 'types a PIN twice', 'mistypes a PIN'] as const;
 
@@ -127,7 +128,8 @@ function faultsOf({ phone, slip }: Story): string[] {
   const paid = hours().map((text) => text.split('-').map(timeOf) as [number, number]);
   const unclear = [...asked().map((text) => timeOf(text.split('-')[0]!)), ...withoutEnd()];
   return DAYS.flatMap((day) => {
-    const [from, until] = [timeOf(`${day} 07:00`), timeOf(`${day} 16:00`)];
+    const from = timeOf(`${day} 07:00`);
+    const until = Math.max(timeOf(`${day} 16:00`), timeOf(`${day} ${PHONES[phone]!.at(-1) ?? '16:00'}`));
     const isOfDay = (at: number) => at > from - 7 * HOUR && at < from + 17 * HOUR;
     const ofDay = paid.filter(([came]) => isOfDay(came));
     const paidMs = ofDay.reduce((sum, [came, left]) => sum + left - came, 0);

@@ -135,14 +135,19 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   const byPhone = events.filter((one) => one.visit.witness === 'phone' && one.what !== 'lost');
   const isBackBy = (until: number) =>
     byPhone.some((one) => one.what === 'came' && came.at < one.seen.at && one.seen.at <= until);
-  const hadLeft = byPhone.findLast((one) => one.seen.at <= came.at)?.what === 'left';
+  const hadLeft = byPhone.findLast((one) => one.seen.at <= seen.at)?.what === 'left';
   const isStay = left && !isSameMoment(came.at, left.at) && isOfOneDay(came, left);
   // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
   if (what === 'came' && hadLeft && isStay && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
 
   const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
-  return nearest && apartMs(nearest) <= NOTICED_WITHIN_MS ? nearest.what : what;
+  // Where it saw him stay, he is back from what he had told the kiosk, or leaves: whichever is nearer.
+  const isToldBefore = (one: Event<ToldVisit>) =>
+    one.visit.witness === 'kiosk' && one.what === 'left' && one.seen.at < seen.at;
+  const departure = what === 'came' && !hadLeft && events.findLast(isToldBefore);
+  const withinMs = Math.max(NOTICED_WITHIN_MS, departure ? apartMs(departure) : 0);
+  return nearest && apartMs(nearest) <= withinMs ? nearest.what : what;
 }
 
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
