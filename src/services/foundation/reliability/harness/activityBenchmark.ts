@@ -1,9 +1,15 @@
 import { TIER_A_ACTIVITY_CLAIMS, TIER_B_ACTIVITY_CLAIMS } from '@/utils/activityVocabulary';
 import { isFiniteNumber, type PlainRecord } from '@/utils/plainData';
-import { type ConfusionEntry, macroF1, mergeConfusion, scoreOf, weightedF1 } from './confusion';
-import { roundTo, toAmount, toShare } from './numbers';
-
-type Measure = number | null;
+import {
+  type ConfusionEntry,
+  type ConfusionRow,
+  macroF1,
+  mergeConfusion,
+  type Score,
+  scoreOf,
+  weightedF1,
+} from './confusion';
+import { amountOrNull, type Measure, rounded, roundTo, toShare } from './numbers';
 
 export interface EventClaimMetrics {
   precision?: Measure;
@@ -67,80 +73,30 @@ export interface ActivityClassificationBenchmarkInput {
   metadata?: PlainRecord;
 }
 
-export interface ActivityClassificationBenchmarkThresholds {
-  tierAMacroF1Min: number;
-  onSitePrecisionMin: number;
-  onSiteRecallMin: number;
-  onSiteFalseExitAlarmsPerWorkerDayMax: number;
-  vehiclePrecisionMin: number;
-  phoneAbandonedPrecisionMin: number;
-  phoneAbandonedFalseAlarmsPerWorkerDayMax: number;
-  phoneAbandonedMedianDetectionLatencySecondsMax: number;
-  stairsSupportedMacroF1Min: number;
-  latencyP95MaxMs: number;
-  batteryDeltaPercent8hMax: number;
-  syncSuccessRateMin: number;
-  restartRecoverySuccessRateMin: number;
-  evidenceCompletenessRateMin: number;
-  tierAAuthoritativeCoverageMin: number;
-  tierAAbstainRateMax: number;
-}
+export const DEFAULT_ACTIVITY_CLASSIFICATION_BENCHMARK_THRESHOLDS = {
+  tierAMacroF1Min: 0.85,
+  onSitePrecisionMin: 0.98,
+  onSiteRecallMin: 0.95,
+  onSiteFalseExitAlarmsPerWorkerDayMax: 0.1,
+  vehiclePrecisionMin: 0.97,
+  phoneAbandonedPrecisionMin: 0.98,
+  phoneAbandonedFalseAlarmsPerWorkerDayMax: 0.1,
+  phoneAbandonedMedianDetectionLatencySecondsMax: 30,
+  stairsSupportedMacroF1Min: 0.85,
+  latencyP95MaxMs: 30,
+  batteryDeltaPercent8hMax: 8,
+  syncSuccessRateMin: 0.99,
+  restartRecoverySuccessRateMin: 0.99,
+  evidenceCompletenessRateMin: 0.99,
+  tierAAuthoritativeCoverageMin: 0.85,
+  tierAAbstainRateMax: 0.15,
+};
 
-export const DEFAULT_ACTIVITY_CLASSIFICATION_BENCHMARK_THRESHOLDS: Readonly<ActivityClassificationBenchmarkThresholds> =
-  {
-    tierAMacroF1Min: 0.85,
-    onSitePrecisionMin: 0.98,
-    onSiteRecallMin: 0.95,
-    onSiteFalseExitAlarmsPerWorkerDayMax: 0.1,
-    vehiclePrecisionMin: 0.97,
-    phoneAbandonedPrecisionMin: 0.98,
-    phoneAbandonedFalseAlarmsPerWorkerDayMax: 0.1,
-    phoneAbandonedMedianDetectionLatencySecondsMax: 30,
-    stairsSupportedMacroF1Min: 0.85,
-    latencyP95MaxMs: 30,
-    batteryDeltaPercent8hMax: 8,
-    syncSuccessRateMin: 0.99,
-    restartRecoverySuccessRateMin: 0.99,
-    evidenceCompletenessRateMin: 0.99,
-    tierAAuthoritativeCoverageMin: 0.85,
-    tierAAbstainRateMax: 0.15,
-  };
+export type ActivityClassificationBenchmarkThresholds = typeof DEFAULT_ACTIVITY_CLASSIFICATION_BENCHMARK_THRESHOLDS;
 
-export interface LabelMetrics {
-  label: string;
-  tp: number;
-  fp: number;
-  fn: number;
-  support: number;
-  precision: Measure;
-  recall: Measure;
-  f1: Measure;
-}
+export type LabelMetrics = ConfusionRow & Score;
 
-/** What gates and comparisons look at. Latency and battery are exact here, and rounded only where they are shown. */
-interface Measured {
-  tierAMacroF1: Measure;
-  advisoryWeightedF1: Measure;
-  supportedPlacementBarometerStairsMacroF1: Measure;
-  latencyP95Ms: Measure;
-  ramMb: Measure;
-  batteryDeltaPercent8h: Measure;
-  onSitePrecision: Measure;
-  onSiteRecall: Measure;
-  onSiteFalseExitAlarmsPerWorkerDay: Measure;
-  vehiclePrecision: Measure;
-  phoneAbandonedPrecision: Measure;
-  phoneAbandonedFalseAlarmsPerWorkerDay: Measure;
-  phoneAbandonedMedianDetectionLatencySeconds: Measure;
-  syncSuccessRate: Measure;
-  restartRecoverySuccessRate: Measure;
-  evidenceCompletenessRate: Measure;
-  tierAEligibleWindowCount: Measure;
-  tierAAuthoritativeWindowCount: Measure;
-  tierAAbstainedWindowCount: Measure;
-  tierAAuthoritativeCoverage: Measure;
-  tierAAbstainRate: Measure;
-}
+type Measured = ReturnType<typeof measure>;
 
 export interface ActivityClassificationBenchmarkMetrics extends Measured {
   tierAExclusionsAuditable: boolean | null;
@@ -323,8 +279,6 @@ export interface ActivityClassificationBenchmarkComparison {
   reasons: string[];
 }
 
-const rounded = (value: Measure, decimals = 6): Measure => (value === null ? null : roundTo(value, decimals));
-const amountOrNull = (value: unknown): Measure => (isFiniteNumber(value) ? toAmount(value) : null);
 const nullableRate = (value: unknown): Measure => (isFiniteNumber(value) ? roundTo(toShare(value), 6) : null);
 const nullablePositive = (value: unknown): Measure => rounded(amountOrNull(value));
 const countOrNull = (value: unknown): Measure => (isFiniteNumber(value) ? Math.max(0, Math.round(value)) : null);
@@ -344,11 +298,12 @@ function scoreTier(labels: readonly string[], entries: readonly ConfusionEntry[]
 const shareOfEligible = (count: Measure, eligible: Measure): Measure =>
   count === null || !eligible ? null : nullableRate(count / eligible);
 
+/** What gates and comparisons look at. Latency and battery are exact here, and rounded only where they are shown. */
 function measure(
   input: ActivityClassificationBenchmarkInput,
   tierA: Readonly<Record<string, LabelMetrics>>,
   advisory: Readonly<Record<string, LabelMetrics>>,
-): Measured {
+) {
   const { onSite, phoneAbandoned } = input.eventClaims ?? {};
   const { operationalSLOs, tierACoverage } = input;
   const precisionOf = (label: string) => tierA[label]?.precision ?? null;

@@ -24,9 +24,7 @@ import {
   weightedF1,
 } from './confusion';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { mean, toAmount } from './numbers';
-
-type Measure = number | null;
+import { type Measure, mean, toAmount } from './numbers';
 
 /** One moment of a recorded run: what the worker truly did, and what the classifier said. */
 export interface ActivityReplayEvent {

@@ -1,8 +1,6 @@
 import { isFiniteNumber, toCount } from '@/utils/plainData';
 import { compareFieldRuns, type FieldBenchmarkInput, type FieldDataset, type ProfileNames } from './fieldDatasets';
-import { mean, roundTo, toAmount, toShare } from './numbers';
-
-type Measure = number | null;
+import { amountOrNull, type Measure, mean, rounded, roundTo, toAmount, toShare } from './numbers';
 
 export interface AutoCheckinBenchmarkInput {
   checkInLatenciesMs: number[];
@@ -22,17 +20,7 @@ export interface AutoCheckinBenchmarkInput {
   batteryDrainPer8hPercent?: Measure;
 }
 
-export interface AutoCheckinBenchmarkThresholds {
-  checkInP50MaxMs: number;
-  checkInP95MaxMs: number;
-  checkOutP50MaxMs: number;
-  checkOutP95MaxMs: number;
-  duplicateCriticalRateMax: number;
-  offlineReplaySuccessRateMin: number;
-  rebootRecoverySuccessRateMin: number;
-}
-
-export const DEFAULT_AUTO_CHECKIN_BENCHMARK_THRESHOLDS: Readonly<AutoCheckinBenchmarkThresholds> = {
+export const DEFAULT_AUTO_CHECKIN_BENCHMARK_THRESHOLDS = {
   checkInP50MaxMs: 45_000,
   checkInP95MaxMs: 90_000,
   checkOutP50MaxMs: 120_000,
@@ -41,6 +29,8 @@ export const DEFAULT_AUTO_CHECKIN_BENCHMARK_THRESHOLDS: Readonly<AutoCheckinBenc
   offlineReplaySuccessRateMin: 0.999,
   rebootRecoverySuccessRateMin: 0.995,
 };
+
+export type AutoCheckinBenchmarkThresholds = typeof DEFAULT_AUTO_CHECKIN_BENCHMARK_THRESHOLDS;
 
 const FAILURE_OF_GATE = {
   hasCheckInSamples: 'missing_checkin_samples',
@@ -56,28 +46,6 @@ const FAILURE_OF_GATE = {
 } as const;
 
 type Gate = keyof typeof FAILURE_OF_GATE;
-
-export interface AutoCheckinBenchmarkResult {
-  passed: boolean;
-  failures: string[];
-  metrics: {
-    checkInLatencyP50Ms: Measure;
-    checkInLatencyP95Ms: Measure;
-    checkOutLatencyP50Ms: Measure;
-    checkOutLatencyP95Ms: Measure;
-    silentDataLossCount: Measure;
-    duplicateCriticalRate: number;
-    offlineReplaySuccessRate: number;
-    rebootRecoverySuccessRate: number;
-    missedTransitionRate: Measure;
-    sampleGapP95Ms: Measure;
-    sampleGapMaxMs: Measure;
-    unknownClassificationRate: Measure;
-    falseTransitionRate: Measure;
-    batteryDrainPer8hPercent: Measure;
-  };
-  gates: Record<Gate, boolean>;
-}
 
 export interface AutoCheckinBenchmarkProfile {
   profileId: string;
@@ -121,16 +89,16 @@ function toRate(count: unknown, total: unknown): number {
   return toAmount(total) === 0 ? 0 : toAmount(count) / toAmount(total);
 }
 
-const rounded = (value: Measure, decimals: number): Measure => (value === null ? null : roundTo(value, decimals));
-const amountOrNull = (value: unknown): Measure => (isFiniteNumber(value) ? toAmount(value) : null);
 const shareOrNull = (value: unknown): Measure => (isFiniteNumber(value) ? toShare(value) : null);
 const deltaNullable = (candidate: Measure, baseline: Measure): Measure =>
   candidate === null || baseline === null ? null : candidate - baseline;
 
+export type AutoCheckinBenchmarkResult = ReturnType<typeof evaluateAutoCheckinBenchmark>;
+
 export function evaluateAutoCheckinBenchmark(
   input: AutoCheckinBenchmarkInput,
   thresholds: Readonly<AutoCheckinBenchmarkThresholds> = DEFAULT_AUTO_CHECKIN_BENCHMARK_THRESHOLDS,
-): AutoCheckinBenchmarkResult {
+) {
   const checkInP50 = percentile(input.checkInLatenciesMs, 50);
   const checkInP95 = percentile(input.checkInLatenciesMs, 95);
   const checkOutP50 = percentile(input.checkOutLatenciesMs, 50);

@@ -34,19 +34,7 @@ export interface ChaosSimulationInput {
   faultProfile: ChaosFaultProfile;
 }
 
-export interface ChaosSimulationResult {
-  localWrites: number;
-  serverWrites: number;
-  pendingQueueEnd: number;
-  totalFaults: number;
-  knownFailures: number;
-  unknownFailures: number;
-  unknownErrorRatePercent: number;
-  dataLossEvents: number;
-  retriesEstimated: number;
-  recoveryDrainMinutes: number;
-  errorCodeCounts: Record<string, number>;
-}
+export type ChaosSimulationResult = ReturnType<typeof runInternalSimulation>;
 
 /** A model of the outbox made these figures up from a seed. No phone was measured, and none may be judged by them. */
 interface Synthetic {
@@ -130,7 +118,7 @@ const TIMED_FAULTS: readonly TimedFault[] = [
  * A fleet writes attendance minute by minute while faults strike it. The order of the draws decides every figure:
  * one more or one fewer, and the same seed no longer tells the same story.
  */
-function runInternalSimulation(input: ChaosSimulationInput): ChaosSimulationResult {
+function runInternalSimulation(input: ChaosSimulationInput) {
   const { faultProfile, workerCount, criticalOpProbabilityPerMinute, queueFlushPerMinute } = input;
   const random = createSeededRng(input.seed);
   const driftProbability = perMinuteProbability(faultProfile.gpsDriftPerHour);

@@ -34,7 +34,7 @@ export function mergeConfusion(labels: readonly string[], entries: readonly Conf
   return rows;
 }
 
-interface Score {
+export interface Score {
   precision: number | null;
   recall: number | null;
   f1: number | null;

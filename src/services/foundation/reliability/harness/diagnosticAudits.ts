@@ -6,7 +6,7 @@ import { buildFieldExecutionEvidenceFromDiagnosticBundle } from './fieldEvidence
 import { mean, roundTo } from './numbers';
 import { inferRootCausesFromBundle, parseCadenceFromEvidence, type RootCause } from './rootCauses';
 import type { ExecutionEvidence } from './swarmEvidence';
-import { buildSwarmTriageReport, type SwarmTriageReport, severityRank } from './swarmTriage';
+import { buildSwarmTriageReport, severityRank } from './swarmTriage';
 
 export interface SwarmDiagnosticAuditOptions extends CadenceOptions {
   scenarioId?: string;
@@ -17,86 +17,6 @@ export interface SwarmDiagnosticAuditOptions extends CadenceOptions {
 export interface WorkerDiagnosticAuditOptions extends SwarmDiagnosticAuditOptions {
   /** Bundles carry a worker's id masked. */
   workerId?: string;
-}
-
-export interface DiagnosticAuditEntry {
-  index: number;
-  testRunId: string | null;
-  workerId: string | null;
-  scenarioId: string;
-  mode: string;
-  result: ExecutionEvidence['result'];
-  violationCodes: string[];
-  rootCauses: RootCause[];
-}
-
-export interface SwarmDiagnosticAuditReport {
-  generatedAt: number;
-  scenarioId: string;
-  scenarioCategory: string;
-  entries: DiagnosticAuditEntry[];
-  evidence: ExecutionEvidence[];
-  triage: SwarmTriageReport;
-  summary: {
-    totalBundles: number;
-    failedBundles: number;
-    passedBundles: number;
-    p0Bundles: number;
-    p1Bundles: number;
-    p2Bundles: number;
-    rootCauseHistogram: Record<string, number>;
-  };
-}
-
-export interface WorkerDiagnosticRun {
-  index: number;
-  testRunId: string | null;
-  workerId: string | null;
-  mode: string;
-  geofenceEnabled: boolean | null;
-  automationAuthority: string | null;
-  bgTrackingEnabled: boolean | null;
-  movingP50Sec: number | null;
-  movingP95Sec: number | null;
-  stationaryP50Sec: number | null;
-  stationaryP95Sec: number | null;
-  queueDepth: number;
-  failedCount: number;
-  criticalPendingCount: number;
-  unsyncedLocationCount: number;
-  unsyncedActivityCount: number;
-  sampleCount: number;
-  samplesWithSteps: number;
-  samplesWithPressure: number;
-  gpslessSamples: number;
-  rootCauseCodes: string[];
-  result: ExecutionEvidence['result'];
-}
-
-export interface WorkerDiagnosticAuditReport {
-  generatedAt: number;
-  scenarioId: string;
-  scenarioCategory: string;
-  workerFilter: string | null;
-  runs: WorkerDiagnosticRun[];
-  summary: {
-    totalRuns: number;
-    failedRuns: number;
-    dominantMode: string;
-    geofenceEnabledRatio: number;
-    /** Null where no bundle says whether the phone was followed in the background. */
-    bgTrackingEnabledRatio: number | null;
-    avgMovingP50Sec: number | null;
-    avgMovingP95Sec: number | null;
-    avgStationaryP95Sec: number | null;
-    avgQueueDepth: number;
-    avgCriticalPendingCount: number;
-    totalGpslessSamples: number;
-    totalSamplesWithSteps: number;
-    totalSamplesWithPressure: number;
-    likelyAutoCheckinBlockers: string[];
-  };
-  diagnosticAudit: SwarmDiagnosticAuditReport;
 }
 
 const BLOCKER = /^RC_(MODE|GEOFENCE|BG_PROVIDER|SYNC|QUEUE|MOVING_CADENCE)_|^RC_STATIONARY_CADENCE_TOO_SPARSE$/;
@@ -110,7 +30,7 @@ const byCode = ({ code: one }: RootCause, { code: other }: RootCause) => Number(
 export function buildSwarmDiagnosticAuditReport(
   bundles: readonly unknown[],
   options: SwarmDiagnosticAuditOptions = {},
-): SwarmDiagnosticAuditReport {
+) {
   const scenarioId = options.scenarioId || 'SENS-002';
   const devicePrefix = options.devicePrefix || 'android-field';
   const thresholds = resolveThresholds(options);
@@ -124,7 +44,7 @@ export function buildSwarmDiagnosticAuditReport(
       ...thresholds,
     }),
   );
-  const entries = evidence.map((record, index): DiagnosticAuditEntry => {
+  const entries = evidence.map((record, index) => {
     const bundle = toBundle(bundles[index]);
     return {
       index,
@@ -176,11 +96,9 @@ function matchesWorkerFilter(masked: string | null, filter: string): boolean {
   return !!(prefix || suffix) && wanted.startsWith(prefix) && wanted.endsWith(suffix);
 }
 
-function describeRun(
-  entry: DiagnosticAuditEntry,
-  bundle: PlainRecord,
-  evidence: ExecutionEvidence,
-): WorkerDiagnosticRun {
+type AuditEntry = ReturnType<typeof buildSwarmDiagnosticAuditReport>['entries'][number];
+
+function describeRun(entry: AuditEntry, bundle: PlainRecord, evidence: ExecutionEvidence) {
   const { geofenceEnabled } = recordIn(bundle, 'pontajConfig');
   const automation = recordIn(bundle, 'automation');
   const { isTracking } = recordIn(automation, 'bgProviderState');
@@ -231,13 +149,13 @@ function average(values: readonly (number | null)[]): number | null {
 export function buildWorkerDiagnosticAuditReport(
   bundles: readonly unknown[],
   options: WorkerDiagnosticAuditOptions = {},
-): WorkerDiagnosticAuditReport {
+) {
   const workerFilter = options.workerId || null;
   const diagnosticAudit = buildSwarmDiagnosticAuditReport(bundles, options);
   const runs = diagnosticAudit.entries
     .filter(({ workerId }) => !workerFilter || matchesWorkerFilter(workerId, workerFilter))
     .map((entry) => describeRun(entry, toBundle(bundles[entry.index]), diagnosticAudit.evidence[entry.index]!));
-  const sum = (read: (run: WorkerDiagnosticRun) => number) => runs.reduce((total, run) => total + read(run), 0);
+  const sum = (read: (run: (typeof runs)[number]) => number) => runs.reduce((total, run) => total + read(run), 0);
   const isTrackingKnown = runs.length === 0 || runs.some(({ bgTrackingEnabled }) => bgTrackingEnabled !== null);
   return {
     generatedAt: phoneTime.now(),
@@ -253,6 +171,7 @@ export function buildWorkerDiagnosticAuditReport(
         sum(({ geofenceEnabled }) => Number(geofenceEnabled === true)),
         runs.length,
       ),
+      // Null where no bundle says whether the phone was followed in the background.
       bgTrackingEnabledRatio: isTrackingKnown
         ? toRatio(
             sum(({ bgTrackingEnabled }) => Number(bgTrackingEnabled === true)),

@@ -57,15 +57,6 @@ export interface ReplayIssueResult {
   diff: string[];
 }
 
-export interface ZeverorReplayReport {
-  generatedAt: number;
-  total: number;
-  passed: number;
-  failed: number;
-  passRatePercent: number;
-  results: ReplayIssueResult[];
-}
-
 const toMinutes = (ms: number) => roundTo(ms / MINUTE_MS, 2);
 
 /** What a list of events makes of a day, however they are ordered. A span that never ends counts nothing. */
@@ -228,7 +219,9 @@ export function runZeverorReplaySuite(now: number = phoneTime.now()): ReplayIssu
   ];
 }
 
-export function buildZeverorReplayReport(generatedAt: number = phoneTime.now()): ZeverorReplayReport {
+export type ZeverorReplayReport = ReturnType<typeof buildZeverorReplayReport>;
+
+export function buildZeverorReplayReport(generatedAt: number = phoneTime.now()) {
   const results = runZeverorReplaySuite(generatedAt);
   const total = results.length;
   const passed = results.filter((result) => result.passed).length;

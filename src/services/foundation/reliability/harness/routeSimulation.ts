@@ -52,21 +52,6 @@ export interface RouteSimulationEvent {
   reason: string;
 }
 
-export interface RouteSimulationResult {
-  totalPoints: number;
-  checkInCount: number;
-  switchCount: number;
-  checkOutCount: number;
-  suppressedDriveByCount: number;
-  visitedSiteIds: string[];
-  finalActiveSiteId: string | null;
-  pendingCandidateSiteId: string | null;
-  steps: RouteSimulationStep[];
-  events: RouteSimulationEvent[];
-  /** The same for the same run, so that two can be compared by one text. */
-  deterministicHash: string;
-}
-
 const POINTS_AFTER_LAST_SITE = 4;
 const PREVIOUS_SITE_FADES_MS = 30_000;
 
@@ -210,10 +195,9 @@ class RouteRun {
   }
 }
 
-export function runRouteSimulation(
-  points: readonly RouteReplayPoint[],
-  options: RouteSimulationOptions = {},
-): RouteSimulationResult {
+export type RouteSimulationResult = ReturnType<typeof runRouteSimulation>;
+
+export function runRouteSimulation(points: readonly RouteReplayPoint[], options: RouteSimulationOptions = {}) {
   const run = new RouteRun(options);
   for (const { timestamp, candidates } of [...points].sort((one, other) => one.timestamp - other.timestamp)) {
     const ranking = rankSiteCandidates(candidates, { tieThreshold: options.tieThreshold, now: timestamp });
@@ -235,6 +219,7 @@ export function runRouteSimulation(
     pendingCandidateSiteId: run.candidate?.siteId ?? null,
     steps,
     events,
+    // The same for the same run, so that two can be compared by one text.
     deterministicHash: hashRun(steps, events),
   };
 }

@@ -3,18 +3,6 @@ import { numberIn, textIn } from './bundleReading';
 
 type Seconds = number | null;
 
-/** How far apart a phone took its samples, moving and at rest. */
-export interface Cadence {
-  sampleCount: number;
-  movingIntervalsSec: number[];
-  stationaryIntervalsSec: number[];
-  movingP50Sec: Seconds;
-  movingP95Sec: Seconds;
-  stationaryP50Sec: Seconds;
-  stationaryP95Sec: Seconds;
-  nonMonotonicCount: number;
-}
-
 const WITHOUT_MOVEMENT = ['', 'stationary', 'break', 'unknown'];
 const SLOWEST_WALK = 0.5;
 const LONGEST_INTERVAL_SEC = 86_400;
@@ -33,7 +21,10 @@ function hasMovementSignal(sample: PlainRecord): boolean {
   );
 }
 
-export function analyzeCadence(list: readonly unknown[]): Cadence {
+export type Cadence = ReturnType<typeof analyzeCadence>;
+
+/** How far apart a phone took its samples, moving and at rest. */
+export function analyzeCadence(list: readonly unknown[]) {
   const timed = list
     .filter(isRecord)
     .map((sample) => ({ at: numberIn(sample, 'timestamp'), isMoving: hasMovementSignal(sample) }))

@@ -39,14 +39,6 @@ export interface AcceptanceCriterion {
   details: string;
 }
 
-export interface SwarmAcceptanceResult {
-  passed: boolean;
-  criteria: AcceptanceCriterion[];
-  invalidEvidenceRunIds: string[];
-  missingScenarioIds: string[];
-  violationsBySeverity: Record<FailureSeverity, number>;
-}
-
 // Evidence comes from files too, with lists missing.
 export const violationsOf = ({ violations }: ExecutionEvidence) => violations ?? [];
 export const hasReproArtifact = ({ artifacts }: ExecutionEvidence) =>
@@ -76,11 +68,13 @@ const CRITICAL_INVARIANTS = [
 ];
 const PAYROLL_INVARIANTS = ['INV_WRONG_OVERTIME', 'INV_PAYROLL_MISMATCH'];
 
+export type SwarmAcceptanceResult = ReturnType<typeof evaluateSwarmAcceptance>;
+
 export function evaluateSwarmAcceptance(
   evidence: readonly ExecutionEvidence[],
   scenarios: readonly SwarmScenario[] = EXTENDED_SWARM_SCENARIOS,
   taxonomy: FailureTaxonomy = DEFAULT_FAILURE_TAXONOMY,
-): SwarmAcceptanceResult {
+) {
   const invalidEvidenceRunIds = evidence
     .filter((record) => !validateExecutionEvidence(record).valid)
     .map(({ runId }) => runId);

@@ -1,17 +1,6 @@
 export const SWARM_CATEGORIES = ['GEO', 'OFF', 'TIME', 'SENS', 'STAB', 'SEC'] as const;
 export type SwarmCategory = (typeof SWARM_CATEGORIES)[number];
 
-export interface SwarmScenario {
-  id: string;
-  category: SwarmCategory;
-  title: string;
-  critical: boolean;
-  preconditions: string[];
-  steps: string[];
-  expected: string[];
-  invariants: string[];
-}
-
 interface CategoryBase {
   preconditions: readonly string[];
   invariants: readonly string[];
@@ -175,7 +164,9 @@ const DEFINITIONS: Readonly<Record<SwarmCategory, readonly ScenarioDefinition[]>
   ],
 };
 
-function buildScenario(category: SwarmCategory, definition: ScenarioDefinition, position: number): SwarmScenario {
+export type SwarmScenario = ReturnType<typeof buildScenario>;
+
+function buildScenario(category: SwarmCategory, definition: ScenarioDefinition, position: number) {
   const base = BASES[category];
   const { title } = definition;
   return {

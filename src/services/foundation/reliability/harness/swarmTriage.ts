@@ -14,31 +14,6 @@ export interface TriageFailure {
   hasReproArtifact: boolean;
 }
 
-export interface TriageCluster {
-  key: string;
-  scenarioId: string;
-  category: SwarmCategory;
-  criticalScenario: boolean;
-  invariantCode: string;
-  severity: FailureSeverity;
-  occurrences: number;
-  runIds: string[];
-  sampleMessage: string;
-  missingReproRuns: string[];
-}
-
-export interface SwarmTriageReport {
-  generatedAt: number;
-  totalRuns: number;
-  failedRuns: number;
-  totalViolations: number;
-  bySeverity: Record<FailureSeverity, number>;
-  failures: TriageFailure[];
-  clusters: TriageCluster[];
-  p0RunIds: string[];
-  unresolvedReproRuns: string[];
-}
-
 /** Whatever is none of them comes last. */
 export function severityRank(severity: string): number {
   const rank = (SEVERITIES as readonly string[]).indexOf(severity);
@@ -52,7 +27,9 @@ function resolveScenarioCategory({ metadata }: ExecutionEvidence, scenario: Swar
 
 const distinct = (texts: readonly string[]) => [...new Set(texts)];
 
-function clusterOf(failures: readonly TriageFailure[]): TriageCluster {
+export type TriageCluster = ReturnType<typeof clusterOf>;
+
+function clusterOf(failures: readonly TriageFailure[]) {
   const { scenarioId, category, criticalScenario, invariantCode, severity, message } = failures[0]!;
   return {
     key: `${scenarioId}__${invariantCode}`,
@@ -68,12 +45,14 @@ function clusterOf(failures: readonly TriageFailure[]): TriageCluster {
   };
 }
 
+export type SwarmTriageReport = ReturnType<typeof buildSwarmTriageReport>;
+
 /** What went wrong in all these runs, the gravest and most frequent first. */
 export function buildSwarmTriageReport(
   evidence: readonly ExecutionEvidence[],
   scenarios: readonly SwarmScenario[] = EXTENDED_SWARM_SCENARIOS,
   taxonomy: FailureTaxonomy = DEFAULT_FAILURE_TAXONOMY,
-): SwarmTriageReport {
+) {
   const byId = new Map(scenarios.map((scenario) => [scenario.id, scenario]));
   const failures = evidence.flatMap((record) => {
     const scenario = byId.get(record.scenarioId);
