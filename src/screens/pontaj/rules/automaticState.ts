@@ -1,5 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, AttendanceCoreUiProjection } from '#platform/attendanceCore';
-import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
+import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking';
 import { getTrackingRunbookUrlForCode } from '@/utils/trackingHealthHelp';
 import {
   getWorkerFacingTrackingReasonMessage,

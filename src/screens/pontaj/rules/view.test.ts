@@ -1,7 +1,7 @@
 import { resolveMapStatus } from '@/components/pontaj/mapStatus';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { publishedPolicy } from '@/services/attendanceCore/testing';
-import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
+import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking';
 import { derivePontajView, resolveMapHeight, resolveModeBadge, type ViewFacts } from './view';
 
 const NOW = 1_000_000;

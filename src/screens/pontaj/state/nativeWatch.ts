@@ -12,8 +12,8 @@ import {
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { getAttendancePrivacyNow, getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
-import type { AutomationUiState } from '@/services/autoTracking/seamlessTimeTracking/types';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession, isSignedIn } from '@/store/signedIn';
 import { buildStableSnapshotSignature } from '@/utils/stableSnapshotSignature';

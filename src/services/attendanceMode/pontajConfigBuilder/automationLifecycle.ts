@@ -1,6 +1,7 @@
 import type { WorkSite, WorkSiteRole } from '#platform/attendanceCore';
 import type { PontajMode } from '../pontajModeService/types';
-import type { AutomationLifecycle, RuntimePolicyMetadata } from './types';
+import type { RuntimePolicyMetadata } from './policyMetadata';
+import type { AutomationLifecycle } from './types';
 
 const MANUAL_MODES: ReadonlySet<PontajMode> = new Set(['manual', 'gps_required', 'supervisor_approval']);
 

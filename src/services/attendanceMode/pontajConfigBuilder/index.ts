@@ -2,29 +2,15 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/privacyPolicy';
 import { buildWorkSiteRuntimeCandidateKey } from '@/services/attendanceCore/workSites';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
-import type { PontajMode } from '../pontajModeService/types';
+import type { PontajConfig, PontajMode } from '../pontajModeService/types';
 import { compileAutomationLifecycle } from './automationLifecycle';
 import { extractAttendanceRuntimePolicyMetadata } from './policyMetadata';
-import type {
-  AutomationLifecycle,
-  BuiltPontajConfig,
-  RuntimePolicyMetadata,
-  ServerGeofence,
-  ServerPontajConfigPayload,
-} from './types';
+import type { ServerGeofence, ServerPontajConfigPayload } from './types';
 
 export { buildWorkSiteRuntimeCandidateKey as buildRuntimeCandidateKey } from '@/services/attendanceCore/workSites';
 export { buildRuntimeLifecycleFingerprint, type RuntimeLifecycle } from './lifecycleFingerprint';
-export { extractAttendanceRuntimePolicyMetadata } from './policyMetadata';
+export { extractAttendanceRuntimePolicyMetadata, type RuntimePolicyMetadata } from './policyMetadata';
 export type * from './types';
-
-export interface BuiltPontajConfiguration {
-  config: BuiltPontajConfig;
-  metadata: RuntimePolicyMetadata | null;
-  automationLifecycle: AutomationLifecycle;
-  canSelfClock: boolean;
-  requiresSupervisorApproval: boolean;
-}
 
 const MODE_OF_SERVER_NAME = new Map<unknown, PontajMode>([
   ['full_auto', 'full_auto'],
@@ -81,7 +67,7 @@ function sitesOf({ siteSnapshot, geofences }: ServerPontajConfigPayload): WorkSi
 }
 
 /** Turns the server's attendance settings, of whatever age their form is, into the phone's own. */
-export function buildPontajConfigFromServerPayload(payload: ServerPontajConfigPayload): BuiltPontajConfiguration {
+export function buildPontajConfigFromServerPayload(payload: ServerPontajConfigPayload) {
   const siteSnapshot = sitesOf(payload);
   const metadata = extractAttendanceRuntimePolicyMetadata(payload.runtimePolicy, siteSnapshot);
   const policy = payload.runtimePolicy ?? {};
@@ -105,7 +91,7 @@ export function buildPontajConfigFromServerPayload(payload: ServerPontajConfigPa
   const automationLifecycle = payload.automationLifecycle ?? compileAutomationLifecycle(siteSnapshot, metadata, mode);
   const lunchReturnGraceMinutes = finiteOrNull(rules?.exceptionThresholds?.lunchReturnGraceMinutes);
 
-  const config: BuiltPontajConfig = {
+  const config = {
     mode,
     runtimeAuthority: 'unified',
     geofenceEnabled: payload.geofenceEnabled ?? policy.geofence?.enabled ?? true,
@@ -128,6 +114,6 @@ export function buildPontajConfigFromServerPayload(payload: ServerPontajConfigPa
     requiresSupervisorApproval,
     lunchReturnGraceMinutes,
     sameSiteBreakGraceMs: lunchReturnGraceMinutes === null ? null : Math.max(0, lunchReturnGraceMinutes * 60_000),
-  };
+  } satisfies Partial<PontajConfig>;
   return { config, metadata, automationLifecycle, canSelfClock, requiresSupervisorApproval };
 }

@@ -1,6 +1,6 @@
 import type { WorkSite } from '#platform/attendanceCore';
 import { isRecord } from '@/utils/plainData';
-import type { RuntimePolicyMetadata, ServerRuntimePolicy, TopologyResolution } from './types';
+import type { ServerRuntimePolicy, TopologyResolution } from './types';
 
 const firstText = (...values: unknown[]): string | null =>
   values.find((value): value is string => typeof value === 'string') ?? null;
@@ -11,10 +11,12 @@ function topologyResolutionOf(policy: ServerRuntimePolicy): TopologyResolution {
   return [policy.topologyResolution, policy.topology].find(isRecord) ?? {};
 }
 
+export type RuntimePolicyMetadata = NonNullable<ReturnType<typeof extractAttendanceRuntimePolicyMetadata>>;
+
 export function extractAttendanceRuntimePolicyMetadata(
   policy: ServerRuntimePolicy | null | undefined,
   siteSnapshot: WorkSite[],
-): RuntimePolicyMetadata | null {
+) {
   if (!policy || typeof policy !== 'object') return null;
   const day = topologyResolutionOf(policy);
   return {

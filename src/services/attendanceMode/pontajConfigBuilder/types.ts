@@ -1,4 +1,4 @@
-import type { AttendancePrivacyPolicy, GeoPoint, WorkSite } from '#platform/attendanceCore';
+import type { GeoPoint, WorkSite } from '#platform/attendanceCore';
 import type { PlainRecord } from '@/utils/plainData';
 import type { OutsideScheduleBehavior, PontajMode } from '../pontajModeService/types';
 
@@ -23,30 +23,6 @@ export interface AutomationLifecycle {
   samePlaceCloseStrategy: 'departure_after_schedule_end' | 'none';
   travelBehavior: 'keep_open';
   legacyModeMirror: PontajMode;
-}
-
-export interface RuntimePolicyMetadata {
-  topology: string | null;
-  topologySource: string;
-  issue: string;
-  canAutoOpen: boolean;
-  parkingAnchorId: string | null;
-  startBoundaryZoneId: string | null;
-  endBoundaryZoneId: string | null;
-  allowedSessionTopologies: string[];
-  defaultSessionTopology: string | null;
-  dayTopologyPlanId: string | null;
-  plannedWorksiteIds: string[];
-  eligibleWorksiteIds: string[];
-  boundaryTargetProjectId: string | null;
-  boundaryTargetProjectName: string | null;
-  siteCandidates: WorkSite[];
-  shiftDate: string | null;
-  windowStartTsUtc: number | null;
-  windowEndTsUtc: number | null;
-  scheduleSource: string | null;
-  validationIssues: string[];
-  runtimeAuthority: 'unified';
 }
 
 export interface ServerGeofence {
@@ -130,27 +106,4 @@ export interface ServerPontajConfigPayload extends AssignmentScope {
   geofences?: Maybe<ServerGeofence[]>;
   automationLifecycle?: Maybe<AutomationLifecycle>;
   runtimePolicy?: Maybe<ServerRuntimePolicy>;
-}
-
-export interface BuiltPontajConfig {
-  mode: PontajMode;
-  runtimeAuthority: 'unified';
-  geofenceEnabled: boolean;
-  geofenceRadius: number;
-  outsideScheduleBehavior: OutsideScheduleBehavior;
-  gpsRequired: boolean;
-  maxShiftHours: number;
-  strictAssignmentScopeForAutoAttendance: boolean;
-  assignmentScopeEmpty: boolean;
-  assignmentScopeCount: number | null;
-  iosAutoAttendance: PlainRecord | null;
-  iosManualAttendance: PlainRecord | null;
-  siteSnapshot: WorkSite[];
-  automationLifecycle: AutomationLifecycle;
-  runtimePolicyMetadata: RuntimePolicyMetadata | null;
-  privacyPolicy: AttendancePrivacyPolicy | null;
-  canSelfClock: boolean;
-  requiresSupervisorApproval: boolean;
-  lunchReturnGraceMinutes: number | null;
-  sameSiteBreakGraceMs: number | null;
 }

@@ -17,12 +17,9 @@ import { phoneTime } from '@/utils/time';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 import { AutomaticSwitch } from './automaticSwitch';
 import type {
-  AutomationUiState,
-  CurrentLocation,
   LocationDecisionEnvelope,
   SeamlessRuntimeProfile,
   SeamlessTrackingCallbacks,
-  SeamlessTrackingState,
   SuppressedCheckInConflictInput,
   TrackingCommandResult,
   WorkSiteScopeOptions,
@@ -44,7 +41,8 @@ const BUILT_IN_PROFILE: SeamlessRuntimeProfile = {
   outsideScheduleBehavior: 'flag_not_block',
 };
 
-const INITIAL_STATE: SeamlessTrackingState = {
+/** The fields that never change stand for decisions that the native core takes alone. */
+const INITIAL_STATE = {
   isEnabled: false,
   currentSiteId: null,
   currentSiteName: null,
@@ -91,6 +89,8 @@ function failure(error: string): TrackingCommandResult {
   return { success: false, accepted: false, persisted: false, error };
 }
 
+export type AutomationUiState = ReturnType<SeamlessTimeTrackingService['getAutomationUiState']>;
+
 /**
  * How the rest of the application sees automatic attendance. The native core decides; this service configures it,
  * reports its health, and carries the worker's own commands to whoever puts them on record.
@@ -98,7 +98,7 @@ function failure(error: string): TrackingCommandResult {
 export class SeamlessTimeTrackingService {
   private profile = { ...BUILT_IN_PROFILE };
   private lifecycle = { kind: INITIAL_STATE.automationLifecycleKind, startRuntimeCandidateKeys: [] as string[] };
-  private scheduleState = INITIAL_STATE.workerScheduleState;
+  private scheduleState: 'pending' | 'configured' | 'none' = 'pending';
   private callbacks: SeamlessTrackingCallbacks = {};
   private health = createDefaultHealthState();
   private readonly worker = new WorkerMemory();
@@ -226,7 +226,7 @@ export class SeamlessTimeTrackingService {
     return lastDecision && { ...lastDecision };
   }
 
-  getState(): SeamlessTrackingState {
+  getState() {
     const { checkIn, assignmentScopeStatus, suppressedConflict } = this.worker.recall();
     const siteId = checkIn?.siteId ?? null;
     const siteName = checkIn?.siteName ?? null;
@@ -250,13 +250,14 @@ export class SeamlessTimeTrackingService {
     };
   }
 
-  getAutomationUiState(now: number = phoneTime.now()): AutomationUiState {
+  /** What the attendance screens show of automatic attendance. */
+  getAutomationUiState() {
     const state = this.getState();
     const { health } = this;
     const reason = health.reasonCodes[0] ?? null;
     const triage = classifyTrackingHealthTriage(health.reasonCodes);
     const siteKeys = this.worker.recall().sites.map((site) => resolveWorkSiteRuntimeCandidateKey(site) ?? site.id);
-    const { mismatchStartedAt } = state;
+
     return {
       mode: 'full_auto',
       automationLifecycleKind: state.automationLifecycleKind,
@@ -277,14 +278,15 @@ export class SeamlessTimeTrackingService {
       liveGpsCandidateSiteId: state.liveGpsCandidateSiteId,
       liveGpsCandidateSiteName: state.liveGpsCandidateSiteName,
       activeSessionMismatch: state.activeSessionMismatch,
-      mismatchStartedAt,
-      mismatchDurationMs: mismatchStartedAt === null ? null : Math.max(0, now - mismatchStartedAt),
+      mismatchStartedAt: state.mismatchStartedAt,
+      mismatchDurationMs: null,
       mismatchReason: state.mismatchReason,
       mismatchDistanceMeters: state.mismatchDistanceMeters,
       assignmentScopeStatus: state.assignmentScopeStatus,
       scopeTruth: health.scopeTruth,
       scopeSource: health.scopeSource,
       scopeMismatch: health.scopeMismatch,
+      // The same for the same set of sites, whatever their order.
       siteSetFingerprint: siteKeys.sort().join('|'),
       runtimeVersionLabel: getAppBuildFingerprint(),
       decisionRuntime: 'native_core',
@@ -356,7 +358,7 @@ export class SeamlessTimeTrackingService {
   }
 
   /** Where the native core last saw the worker. */
-  async checkCurrentLocation(): Promise<CurrentLocation> {
+  async checkCurrentLocation() {
     const owner = this.worker.currentOwner();
     const projection = await attendanceCoreModule.getUiProjection().catch(() => null);
     const isCurrent = owner === this.worker.currentOwner();
@@ -398,7 +400,7 @@ export class SeamlessTimeTrackingService {
     return [];
   }
 
-  getAttendanceState(): SeamlessTrackingState['attendanceState'] {
+  getAttendanceState() {
     return this.getState().attendanceState;
   }
 

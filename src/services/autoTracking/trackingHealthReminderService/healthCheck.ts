@@ -19,29 +19,6 @@ const SCOPE_TRUTHS = [
   'mismatch_native_vs_js',
 ] as const;
 
-/** Whether automatic attendance can work, and why not. */
-export interface TrackingHealthCheckSnapshot {
-  hasPermissions: boolean;
-  permissionSource: 'native_core';
-  hasPermissionDrift: boolean;
-  hasNoWorksites: boolean;
-  hasConfirmedNonEmptyScope: boolean;
-  servicesEnabled: boolean;
-  trackingActive: boolean;
-  provider: 'native_core';
-  reasonCodes: string[];
-  hasUserStoppedApp: boolean;
-  hasBatteryOptimizationRisk: boolean;
-  hasProviderSignalStale: boolean;
-  scopeTruth: (typeof SCOPE_TRUTHS)[number];
-  scopeMismatch: boolean;
-  runtimeWorksitesCount: number;
-  localGeofencedScopeCount: number;
-  nativeSiteCacheCount: number;
-  nativeArmedGeofenceCount: number;
-  confirmedEmptySource: string | null;
-}
-
 const PERMISSION_CODES = [
   'permission_foreground_missing',
   'permission_background_missing',
@@ -56,7 +33,10 @@ function readReasonCodes({ health, diagnostics }: HealthFindings): string[] {
   return (lists.find(Array.isArray) ?? []).filter((code) => typeof code === 'string');
 }
 
-export function describeTrackingHealth(findings: HealthFindings): TrackingHealthCheckSnapshot {
+export type TrackingHealthCheckSnapshot = ReturnType<typeof describeTrackingHealth>;
+
+/** Whether automatic attendance can work, and why not. */
+export function describeTrackingHealth(findings: HealthFindings) {
   const { isNative, projection, diagnostics } = findings;
   const health = isNative ? findings.health : null;
   const reasonCodes = readReasonCodes(findings);

@@ -13,8 +13,8 @@ import { runtimeDiagnosticsService } from '../runtimeDiagnosticsService';
 import { WAVE_A_BUNDLE_SCHEMA_VERSION } from '../schemas';
 import { captureIncidentsOf } from '../truth/incidentRules';
 import { readDiagnosticsOwner, withoutForeignRecords } from '../truth/owner';
+import type { QaTruthSnapshot } from '../truth/truthSnapshotBuilder';
 import { truthSnapshotBuilder } from '../truth/truthSnapshotBuilder';
-import type { QaTruthSnapshot } from '../truth/types';
 import type { DiagnosticBundle } from './collect';
 import {
   ArtifactExportError,

@@ -2,9 +2,14 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { useAuthStore } from '@/store/authStore';
 import { finiteOrNull, isRecord, type PlainRecord, textOrNull, trimmedOrNull } from '@/utils/plainData';
 import type { TruthSources } from './sources';
-import type { ParityRecord, QaTruthSnapshot, SupportSurfaceState } from './types';
 
-type Header = Pick<QaTruthSnapshot, 'runId' | 'ts' | 'source'>;
+export interface TraceHeader {
+  runId: string;
+  ts: number;
+  source: 'truth_snapshot_builder';
+}
+
+export type SupportSurfaceState = ReturnType<typeof buildSupportSurface>;
 
 const booleanOrNull = (value: unknown) => (typeof value === 'boolean' ? value : null);
 
@@ -13,7 +18,8 @@ function lifecycleOf(config: object | null): PlainRecord {
   return isRecord(automationLifecycle) ? automationLifecycle : {};
 }
 
-export function buildSupportSurface(header: Header, sources: TruthSources): SupportSurfaceState {
+/** What could stand between the worker and the sight of his attendance. */
+export function buildSupportSurface(header: TraceHeader, sources: TruthSources) {
   const { trackingHealth: health, projection, automationUi, config, storedConfig } = sources;
   const { hasTrackingConsent, trackingConsentAccepted } = useAuthStore.getState();
   const { routeId, screenId, topModalId, topDialogId, bannerId } = sources.surface;
@@ -48,7 +54,7 @@ export function buildSupportSurface(header: Header, sources: TruthSources): Supp
 }
 
 /** What the application thinks beside what the native core thinks. */
-export function buildParity(sources: TruthSources): ParityRecord {
+export function buildParity(sources: TruthSources) {
   const { holder, native, config, storedConfig, localSession, authority, automationUi, workSites } = sources;
   return {
     key: {

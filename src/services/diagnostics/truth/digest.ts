@@ -4,7 +4,7 @@ import {
   DIAGNOSTICS_SNAPSHOT_SCHEMA_VERSION,
   type DiagnosticsSnapshotDigest,
 } from '../schemas';
-import type { DiagnosticsSnapshot, QaTruthSnapshot } from './types';
+import type { QaTruthSnapshot } from './truthSnapshotBuilder';
 
 const record = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 const firstText = (...values: unknown[]) => values.map(textOrNull).find(Boolean) ?? null;
@@ -16,7 +16,10 @@ function combinedOutboxDepth(outboxSummary: PlainRecord, offlineDrain: PlainReco
   return legacy === null && native === null ? null : (legacy ?? 0) + (native ?? 0);
 }
 
-export function toGeneralSnapshot(truth: QaTruthSnapshot): DiagnosticsSnapshot {
+export type DiagnosticsSnapshot = ReturnType<typeof toGeneralSnapshot>;
+
+/** The truth snapshot, by theme. */
+export function toGeneralSnapshot(truth: QaTruthSnapshot) {
   const { runId, ts, visibleSurface, supportSurface, traces } = truth;
   const { routeId, screenId, topModalId, topDialogId, bannerId } = visibleSurface;
   const { scopeTruth, assignmentScopeStatus, confirmedEmptySource } = supportSurface;

@@ -1,7 +1,7 @@
 import type { IncidentCapture } from '../incidents/incident';
 import { diagnosticsIncidentStore } from '../incidents/store';
 import { digestOfTruthSnapshot } from './digest';
-import type { QaTruthSnapshot } from './types';
+import type { QaTruthSnapshot } from './truthSnapshotBuilder';
 
 type Finding = Pick<IncidentCapture, 'class' | 'severity' | 'entityType' | 'entityId' | 'reasonCode'>;
 type Rule = (snapshot: QaTruthSnapshot) => Finding | null;

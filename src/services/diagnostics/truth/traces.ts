@@ -1,6 +1,14 @@
 import { finiteOrNull, isRecord, textOrNull, trimmedOrNull } from '@/utils/plainData';
+import type { SupportSurfaceState, TraceHeader } from './comparison';
 import type { TruthSources } from './sources';
-import type { BlockerClass, QaTruthSnapshot, SupportSurfaceState, TruthTraces } from './types';
+
+export type BlockerClass = 'current_scenario' | 'stale_backlog' | 'none';
+export type TruthTraces = ReturnType<typeof buildTraces>;
+export type HealthTransitionTrace = TruthTraces['healthTransition'];
+export type ConflictResolutionTrace = TruthTraces['conflictResolution'];
+export type OfflineDrainTrace = TruthTraces['offlineDrain'];
+export type ExitPipelineTrace = TruthTraces['exitPipeline'];
+export type LifecycleRecoveryTrace = TruthTraces['lifecycleRecovery'];
 
 const RECENT_MS = 15 * 60_000;
 
@@ -26,12 +34,10 @@ export function countByTable(queue: readonly unknown[]): Record<string, number> 
   return counts;
 }
 
-type Header = Pick<QaTruthSnapshot, 'runId' | 'ts' | 'source'>;
-
-export function buildTraces(header: Header, surface: SupportSurfaceState, sources: TruthSources): TruthTraces {
+export function buildTraces(header: TraceHeader, surface: SupportSurfaceState, sources: TruthSources) {
   const { trackingHealth, localSession, authority, status, queue, startup, lastScan } = sources;
   const checkout = sources.timelines.find(({ operationType }) => operationType === 'checkout');
-  const { conflicts } = authority;
+  const conflictCodes: string[] = [...authority.conflicts];
   const { localGeofencedScopeCount, nativeSiteCacheCount, scopeTruth, assignmentScopeStatus } = surface;
   return {
     healthTransition: {
@@ -53,8 +59,8 @@ export function buildTraces(header: Header, surface: SupportSurfaceState, source
       localSessionBefore: localSession,
       authoritySource: authority.source,
       chosenSource: authority.source,
-      rejectedSource: REJECTED_SOURCES.find(([code]) => (conflicts as string[]).includes(code))?.[1] ?? null,
-      conflictCodes: [...conflicts],
+      rejectedSource: REJECTED_SOURCES.find(([code]) => conflictCodes.includes(code))?.[1] ?? null,
+      conflictCodes,
       staleProjection: authority.staleNativeProjection === true,
       preservationReason: textOrNull(authority.bootstrapDecision) ?? textOrNull(authority.degradedState),
     },

@@ -7,8 +7,7 @@ import { useAuthStore } from '@/store/authStore';
 import { diagnosticsIncidentStore } from '../incidents/store';
 import { ask } from './ask';
 import { captureIncidentsOf, findIncidents } from './incidentRules';
-import { truthSnapshotBuilder } from './truthSnapshotBuilder';
-import type { QaTruthSnapshot } from './types';
+import { type QaTruthSnapshot, truthSnapshotBuilder } from './truthSnapshotBuilder';
 
 let snapshot: QaTruthSnapshot;
 

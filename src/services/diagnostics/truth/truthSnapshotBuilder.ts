@@ -5,14 +5,13 @@ import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { type DiagnosticsSnapshotDigest, QA_TRUTH_SNAPSHOT_SCHEMA_VERSION } from '../schemas';
 import { buildParity, buildSupportSurface } from './comparison';
-import { digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
+import { type DiagnosticsSnapshot, digestOfGeneralSnapshot, digestOfTruthSnapshot, toGeneralSnapshot } from './digest';
 import { readTruthSources } from './sources';
 import { buildTraces, countByTable } from './traces';
-import type { DeviceContext, DiagnosticsSnapshot, QaTruthSnapshot } from './types';
 
 const SHOWN_FAILED_ITEMS = 20;
 
-function readDevice(): DeviceContext {
+function readDevice() {
   const hardware = attempt(() => device.hardware());
   const os = attempt(() => device.os());
   return {
@@ -25,10 +24,12 @@ function readDevice(): DeviceContext {
   };
 }
 
+export type QaTruthSnapshot = Awaited<ReturnType<TruthSnapshotBuilder['build']>>;
+
 /** Puts what the phone believes about the worker's attendance side by side. Keeps nothing. */
 export class TruthSnapshotBuilder {
   /** A source that is missing shows as null, 0 or empty. */
-  async build(runId: string): Promise<QaTruthSnapshot> {
+  async build(runId: string) {
     const header = { runId, ts: phoneTime.now(), source: 'truth_snapshot_builder' } as const;
     const sources = await readTruthSources();
     const { localSession, authority, startup, queue, failedItems, surface, complianceAlerts } = sources;

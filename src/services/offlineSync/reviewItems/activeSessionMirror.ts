@@ -10,19 +10,6 @@ const ORPHANED = {
     'Active-session mirror exists in the key-value store, but its durable local attendance entry is missing or closed.',
 };
 
-/** Whether the pointer to the worker's open visit still points at one. */
-export interface ActiveSessionMirrorConsistency {
-  status: 'linked' | 'legacy' | 'foreign_worker' | 'absent' | 'unreadable' | 'orphaned';
-  critical: boolean;
-  reasonCode: string | null;
-  reasonMessage: string | null;
-  recordId: string | null;
-  workerId: string | null;
-  projectId: string | null;
-  projectName: string | null;
-  checkInTime: number | null;
-}
-
 type LedgerEntry = Pick<OpenCanonicalSession, 'entryId' | 'projectId' | 'checkOutTs'>;
 
 /** Nobody has recorded its end. An interrupted one counts, too: the worker is told of that already. */
@@ -39,10 +26,13 @@ export function rowMatchesActiveSessionMirror(entry: LedgerEntry, session: Activ
   );
 }
 
+/** Whether the pointer to the worker's open visit still points at one. */
+export type ActiveSessionMirrorConsistency = ReturnType<typeof describe>;
+
 function describe(
-  status: ActiveSessionMirrorConsistency['status'],
+  status: 'linked' | 'legacy' | 'foreign_worker' | 'absent' | 'unreadable' | 'orphaned',
   session: ActiveSession | null = null,
-): ActiveSessionMirrorConsistency {
+) {
   const isOrphaned = status === 'orphaned';
   return {
     status,
