@@ -69,6 +69,7 @@ export const activityTexts = {
   'Se încarcă înregistrările...': 'Loading the recordings...',
   'Înregistrări activitate': 'Activity recordings',
   'Nu există înregistrări': 'No recordings',
+  'Înregistrările nu pot fi citite acum.': 'The recordings cannot be read right now.',
   'Înregistrările vor apărea aici după ce faci check-in la un proiect și activezi urmărirea activității.':
     'Recordings appear here after you check in at a project and turn on activity tracking.',
   înregistrări: 'entries',

@@ -37,6 +37,19 @@ test('only managers see recordings, and the next one never the last one’s, how
   expect(screen.getByText('Nu există înregistrări')).toBeTruthy();
 });
 
+test('recordings that cannot be read are not called none, and are read again at a press', async () => {
+  jest.spyOn(offlineDb, 'initialize').mockResolvedValue();
+  const read = jest.spyOn(offlineDb, 'getLocationSamplesByDateRange').mockRejectedValueOnce(new Error('full'));
+  await showSignedIn(<ReplayScreen />);
+  await handTo('elena');
+  expect(screen.getByText('Înregistrările nu pot fi citite acum.')).toBeTruthy();
+  expect(screen.queryByText('Nu există înregistrări')).toBeNull();
+
+  read.mockResolvedValueOnce([]);
+  await press('Încearcă din nou');
+  expect(screen.getByText('Nu există înregistrări')).toBeTruthy();
+});
+
 test('days are those of Romania, with the last sample’s steps and no distance across a missing position', () => {
   const at = (latitude: number) => ({ latitude, longitude: 26, cumulative_steps: 40 });
   const days = groupIntoDays([

@@ -1,10 +1,13 @@
 import { RefreshControl, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { InternalRoute } from '@/components/InternalRoute';
-import { layout } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
+import { CopyText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
+import { isRead } from '@/services/foundation/readState';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { Appearing } from './Appearing';
 import { DayCard } from './DayCard';
@@ -44,6 +47,12 @@ function ReplayScreenContent({ workerId }: { workerId: string }) {
         days.answer?.map((day, index) => (
           <DayCard key={day.date} index={index} item={day} onPress={() => select(day)} />
         ))
+      )}
+      {!selected && !isRead(days.state) && (
+        <>
+          <CopyText style={type.muted}>Înregistrările nu pot fi citite acum.</CopyText>
+          <Button label={copy('Încearcă din nou')} onPress={refresh} />
+        </>
       )}
       {!selected && days.state === 'empty' && (
         <Appearing delay={200} style={layout.card}>
