@@ -185,6 +185,8 @@ export const pontajTexts = {
     'Automatic attendance on iPhone needs iOS 17 or later. Until then, check in manually.',
   'Se încarcă setările. Așteaptă puțin sau pontează manual.':
     'Settings are loading. Wait a moment or check in manually.',
+  'Telefonul nu știe încă ora exactă. Pornește internetul sau pontează manual.':
+    'Your phone does not know the exact time yet. Turn on the internet or check in manually.',
   'Pe telefonul tău folosim pontajul manual.': 'We use manual attendance on your phone.',
   'Localizarea automată este în pauză. Poți verifica istoricul sau folosi pontajul manual permis de firmă.':
     'Automatic location is paused. You can check your history or use the manual attendance the company allows.',

@@ -54,11 +54,13 @@ export function isBackedUp({ mode, health, projection }: AutomaticFacts): boolea
   return mode === 'semi_auto' && projection?.trackingEnabled === true && !isBlind;
 }
 
+/** The words go by the code: what the core says itself is in whatever language it likes. */
 function findObstacle({ health, projection, automation }: AutomaticFacts) {
-  if (!health || !projection) return { code: automation.blockingReasonCode, message: automation.blockingReasonMessage };
-  const code = pickPrimaryTrackingReasonCode(reasonCodesOf(health, projection));
-  const message = getWorkerFacingTrackingReasonMessage(code) ?? projection.blockingReasonMessage;
-  return { code, message: message ?? automation.blockingReasonMessage };
+  const code =
+    health && projection
+      ? pickPrimaryTrackingReasonCode(reasonCodesOf(health, projection))
+      : automation.blockingReasonCode;
+  return { code, message: getWorkerFacingTrackingReasonMessage(code) ?? projection?.blockingReasonMessage };
 }
 
 export type AutomaticState = ReturnType<typeof resolveAutomaticState>;

@@ -3,6 +3,7 @@ import { RESTORE_HOLD_MESSAGE } from '@/services/timeTracking/manualRescue';
 import { trimmedOrNull } from '@/utils/plainData';
 
 const APP_WAS_CLOSED = 'Aplicația era închisă. Deschide-o ca să continue Orvanta.';
+const STILL_LOADING = 'Se încarcă setările. Așteaptă puțin sau pontează manual.';
 const NEEDS_UPDATE = 'Versiunea aplicației nu acceptă Orvanta. Actualizeaz-o din magazin.';
 
 /** Why automatic attendance does not run, the most important first: curing a later one helps nothing before it. */
@@ -38,8 +39,10 @@ const REASONS = new Map<string, string | null>([
   ['native_schema_mismatch', NEEDS_UPDATE],
   ['update_channel_mismatch', NEEDS_UPDATE],
   ['unsupported_ios_version', 'Orvanta pe iPhone are nevoie de iOS 17 sau mai nou. Până atunci, pontează manual.'],
-  ['mobile_config_missing', 'Se încarcă setările. Așteaptă puțin sau pontează manual.'],
+  ['mobile_config_missing', STILL_LOADING],
   ['manual_only', 'Pe telefonul tău folosim pontajul manual.'],
+  ['worker_scope_missing', STILL_LOADING],
+  ['trusted_time_unavailable', 'Telefonul nu știe încă ora exactă. Pornește internetul sau pontează manual.'],
 ]);
 
 /** No fault, and so without a rank. */

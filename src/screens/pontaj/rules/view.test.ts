@@ -132,6 +132,9 @@ describe('what blocks automatic attendance', () => {
       guideUrl: expect.stringMatching(/#battery-optimization$/),
     });
     expect(blocked(['vendor']).noticeBody).toBe('of the core');
+    expect(blocked(['trusted_time_unavailable']).noticeBody).toContain('ora exactă');
+    const withoutCore = { ...automation, blockingReasonCode: 'provider_inactive', blockingReasonMessage: 'inactive' };
+    expect(blocked([], { health: null, automation: withoutCore }).noticeBody).toContain('Redeschide');
     expect(blocked(['consent_missing', 'restore_hold']).noticeBody).toContain('recuperarea');
   });
 
