@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { appState } from '#platform/appState';
 import { type Reading, type ReadState, readStateOf } from '@/services/foundation/readState';
 import { useLatest } from './useLatest';
 
@@ -18,6 +19,9 @@ interface ReadOptions {
   /** What was read stays, and nothing is read. */
   isPaused?: boolean;
 }
+
+/** To be followed by what may have changed while the phone was in the pocket. */
+export const onForeground = (refresh: () => unknown) => appState.subscribe((state) => state === 'active' && refresh());
 
 const UNREAD = { answer: undefined, error: undefined };
 

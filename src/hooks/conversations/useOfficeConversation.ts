@@ -1,21 +1,34 @@
-import { useState } from 'react';
-import type { ReadState } from '@/services/foundation/readState';
-import { type ConversationThreadView, getMobileAgentRelease1Conversation } from '@/services/mobileAgent/bridge';
+import { readStateOf } from '@/services/foundation/readState';
+import { getMobileAgentRelease1Conversation } from '@/services/mobileAgent/bridge';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
-import { useFocusedRun } from '../useFocusedRun';
+import { useOneAtATime } from '../fieldWork/useOneAtATime';
+import { useIsScreenFocused } from '../useIsScreenFocused';
+import { usePhoneIsOnline } from '../usePhoneIsOnline';
+import { onForeground, useRead } from '../useRead';
+import { useWorkerSession } from '../useWorkerSession';
 
 /** The newest page of the conversation with the office, for a list that leads to it. A new `reason` reads it again. */
-export function useOfficeConversation(isOffline: boolean, reason: string | number) {
-  const [view, setView] = useState<ConversationThreadView | null>(null);
-  const [state, setState] = useState<ReadState>('loading');
-
-  useFocusedRun(`${isOffline}:${reason}`, async (isCurrent) => {
-    setState('loading');
-    const answer = await getMobileAgentRelease1Conversation({ view: 'office', localOnly: isOffline }).catch(() => null);
-    if (!isCurrent()) return;
-    if (answer) setView(answer);
-    setState(answer && (isOffline || answer.remoteAvailable) ? 'ready' : 'error');
-  });
-
-  return { view, state, isBlocked: isReadRefused(view) };
+export function useOfficeConversation(reason?: string) {
+  const { key } = useWorkerSession();
+  const isOnline = usePhoneIsOnline();
+  const read = useRead(
+    key,
+    async () => {
+      const view = await getMobileAgentRelease1Conversation({ view: 'office', localOnly: !isOnline });
+      return { view, isUnheard: isOnline && !view.remoteAvailable };
+    },
+    { again: `${isOnline} ${reason}`, follow: onForeground, isPaused: !useIsScreenFocused() },
+  );
+  const { isBusy, run } = useOneAtATime();
+  const { view = null, isUnheard } = read.answer ?? {};
+  const hasMessages = view?.hasMore || !!view?.messages.length;
+  // Only the office says that there is none.
+  const answer = view?.remoteAvailable || hasMessages ? hasMessages || [] : undefined;
+  return {
+    view,
+    state: isUnheard || read.error !== undefined ? 'error' : readStateOf({ ...read, answer }, isOnline),
+    isBlocked: isReadRefused(view),
+    isBusy,
+    refresh: () => void run(read.refresh),
+  };
 }

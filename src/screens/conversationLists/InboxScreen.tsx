@@ -38,8 +38,7 @@ function Inbox() {
   const { top, bottom } = useSafeAreaInsets();
   const isOffline = !usePhoneIsOnline();
   const [search, setSearch] = useState('');
-  const [refreshes, setRefreshes] = useState(0);
-  const office = useOfficeConversation(isOffline, refreshes);
+  const office = useOfficeConversation();
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="inbox-screen">
       <WorkerListHeader
@@ -61,7 +60,7 @@ function Inbox() {
         {isOffline && <AlertText>Fără internet. Vezi mesajele disponibile pe acest telefon.</AlertText>}
         {office.state === 'error' && <AlertText>Nu am putut actualiza conversațiile. Încearcă din nou.</AlertText>}
         {office.isBlocked && <AlertText>Accesul la mesaje trebuie verificat. Autentifică-te din nou.</AlertText>}
-        {office.state === 'loading' && <ActivityIndicator color={GN_ACCENTS.steel} />}
+        {(office.isBusy || office.state === 'loading') && <ActivityIndicator color={GN_ACCENTS.steel} />}
         {!office.isBlocked && <OfficeEntry {...office} search={search} />}
         {!office.isBlocked && office.view?.hasMore && (
           <CopyText style={type.small}>Deschide conversația pentru a încărca și mesajele mai vechi.</CopyText>
@@ -75,7 +74,7 @@ function Inbox() {
             onPress={openTeams}
           />
         </AuroraSurface>
-        <RefreshButton onPress={() => setRefreshes(refreshes + 1)} />
+        <RefreshButton onPress={office.refresh} />
       </ScrollView>
     </View>
   );
@@ -87,11 +86,11 @@ function OfficeEntry({ view, state, search }: ReturnType<typeof useOfficeConvers
   const last = messages.at(-1);
   const preview = last ? previewOf(last) : '';
   if (!last && !view?.hasMore) {
-    if (state !== 'ready') return null;
+    if (state !== 'empty' && state !== 'offline') return null;
     return (
       <WorkerListEmpty
         icon="chatbubble-outline"
-        title={copy(view?.remoteAvailable ? 'Nicio conversație încă' : 'Mesajele nu sunt disponibile acum')}
+        title={copy(state === 'empty' ? 'Nicio conversație încă' : 'Mesajele nu sunt disponibile acum')}
         body={copy('Apasă Mesaj nou pentru a scrie biroului.')}
       />
     );

@@ -1,22 +1,17 @@
-import { useState } from 'react';
 import type { FieldSubject } from '@/database/mobileAgentV1';
-import { useFocusedRun } from '@/hooks/useFocusedRun';
+import { useFieldCopy } from '@/hooks/fieldWork/useFieldCopy';
 import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
-import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
-import { fieldSubjectSyncState, fieldSubjectTitle } from '@/services/fieldWork/fieldSubjects';
-import {
-  type ConversationDestinations,
-  handleMobileAgentRelease1Wake,
-  listMobileAgentRelease1ConversationDestinations,
-} from '@/services/mobileAgent/bridge';
+import { fieldSubjectTitle } from '@/services/fieldWork/fieldSubjects';
+import { listMobileAgentRelease1ConversationDestinations } from '@/services/mobileAgent/bridge';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
 import { officeTime } from '@/utils/time';
 
 /** The backend names no more of a worker's sites than this. */
 const MOST_ASSIGNED = 100;
 const FAILED = 'Lista nu a putut fi actualizată. Încearcă din nou.';
+const PAUSED = 'Mesageria este oprită temporar. Conversațiile salvate rămân disponibile.';
 
 export interface DestinationRow {
   title: string;
@@ -31,35 +26,9 @@ const isInForce = ({ validUntil }: ManualAttendanceScope) =>
 /** The worker's sites, and after them the field work that the phone holds. */
 export function useDestinations() {
   const { session: owner } = useWorkerSession();
-  const isOffline = !usePhoneIsOnline();
-  const [destinations, setDestinations] = useState<ConversationDestinations | null>(null);
-  const [isLoading, setLoading] = useState(true);
-  const [isConfirmed, setConfirmed] = useState(false);
-  const [notice, setNotice] = useState<string | null>(null);
-  const [refreshes, setRefreshes] = useState(0);
-
-  useFocusedRun(`${isOffline}:${refreshes}`, async (isCurrent) => {
-    setLoading(true);
-    setNotice(null);
-    try {
-      const stored = await listMobileAgentRelease1ConversationDestinations();
-      if (!isCurrent()) return;
-      setDestinations(stored);
-      setLoading(false);
-      if (isOffline) return;
-      const sync = fieldSubjectSyncState(await handleMobileAgentRelease1Wake());
-      const fresh = isCurrent() && (await listMobileAgentRelease1ConversationDestinations());
-      if (!fresh || !isCurrent()) return;
-      setDestinations({ ...fresh, partial: fresh.partial || sync === 'partial' });
-      setConfirmed(sync === 'complete');
-      if (sync === 'error' || sync === 'unknown') setNotice(FAILED);
-      if (sync === 'disabled') setNotice('Mesageria este oprită temporar. Conversațiile salvate rămân disponibile.');
-    } catch {
-      if (!isCurrent()) return;
-      setNotice(FAILED);
-      setLoading(false);
-    }
-  });
+  const { copy: kept, sync, ...phone } = useFieldCopy(listMobileAgentRelease1ConversationDestinations);
+  const { answer: destinations } = kept;
+  const isUnconfirmed = phone.isOnline && !phone.isBusy && sync === 'unknown';
 
   const { projects, manualAttendanceScope: offered } = useOfflineProjects();
   const scope =
@@ -76,13 +45,13 @@ export function useDestinations() {
 
   return {
     rows: [...byTitle(sites), ...byTitle(fieldWork)],
-    isOffline,
-    isLoading,
-    notice,
+    isOffline: !phone.isOnline,
+    isLoading: kept.state === 'loading' || phone.isRefreshing,
+    notice: kept.error !== undefined || isUnconfirmed ? FAILED : sync === 'disabled' ? PAUSED : null,
     /** The server has told all there is. */
-    isWhole: isConfirmed && scope !== null,
+    isWhole: sync === 'complete' && scope !== null,
     knowsAssignments: scope !== null,
-    isPartial: destinations?.partial === true || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
-    refresh: () => setRefreshes(refreshes + 1),
+    isPartial: destinations?.partial === true || sync === 'partial' || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
+    refresh: phone.refresh,
   };
 }

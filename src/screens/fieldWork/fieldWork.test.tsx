@@ -406,6 +406,21 @@ test('the way to the reviews stays when only their list cannot be read', async (
   await sees('Nimic de verificat acum.');
 });
 
+test('a list is called free only once the server has told all of it', async () => {
+  subjects = [];
+  const answerWith = (pull: object) =>
+    agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
+  answerWith({ status: 'error' });
+  await showSignedIn(<TerenScreen />);
+  await sees('Serverul nu a răspuns. Copia salvată pe telefon rămâne disponibilă.');
+  expect(screen.queryByText('Lista ta este liberă')).toBeNull();
+
+  answerWith({ status: 'ok', subjectSyncAvailable: true, subjectHasMore: false });
+  await press('Încearcă din nou');
+  await sees('Lista ta este liberă');
+  expect(screen.queryByText(/^Serverul nu a răspuns/)).toBeNull();
+});
+
 test('whose session is over does not see the list either, though the phone still has his token', async () => {
   await showSignedIn(<TerenScreen />);
   await sees('Zid');

@@ -10,19 +10,19 @@ import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
 import { isRead } from '@/services/foundation/readState';
-import { emptyState, type FieldFilter, listState, MOST_SUBJECTS, syncBanner } from './listRules';
+import { emptyState, errorText, type FieldFilter, MOST_SUBJECTS, syncBanner } from './listRules';
 import type { FieldList } from './useFieldList';
 
 export function AboveList({ screen }: { screen: FieldList }) {
   const { copy } = useMobileCopy();
-  const banner = syncBanner(screen);
+  const [error, banner] = [errorText(screen), syncBanner(screen)];
   const { review } = screen;
   // Nobody else says that there may be some: the other lists have arrived.
   const isReviewUnread = screen.sync === 'complete' && (review.state === 'error' || review.state === 'offline');
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
-      label: isRead(listState(screen))
+      label: isRead(screen.state)
         ? copy('De verificat ({{count}})', { count: screen.attentionCount })
         : copy('De verificat'),
     },
@@ -47,7 +47,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
         />
       )}
       {isReviewUnread && <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat')} />}
-      {screen.error && <Banner icon="cloud-offline-outline" isWarning text={copy(screen.error)} />}
+      {error && <Banner icon="cloud-offline-outline" isWarning text={copy(error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
       <OutboxStopped actions={screen.stopped} onRetry={screen.retryStopped} />
       {screen.leftNotes?.map(({ taskId, note }) => (

@@ -55,7 +55,7 @@ export function TerenScreen() {
   );
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="field-list">
-      <WorkerListHeader action={refreshButton} subtitle={copy(listSubtitle(screen, screen.isOnline))} title={title} />
+      <WorkerListHeader action={refreshButton} subtitle={copy(listSubtitle(screen))} title={title} />
       <SectionList
         contentContainerStyle={[fieldLayout.page, { gap: 0, paddingBottom: bottom + 24 }]}
         keyboardShouldPersistTaps="handled"

@@ -3,27 +3,14 @@ import {
   fieldSubjectNeedsAction,
   fieldSubjectStatusLabel,
   fieldSubjectSummary,
-  type fieldSubjectSyncState,
   fieldSubjectTitle,
 } from '@/services/fieldWork/fieldSubjects';
-import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
+import type { FieldList } from './useFieldList';
 
 export type FieldFilter = 'attention' | 'all' | FieldSubjectType;
 
 export const MOST_SUBJECTS = 500;
-
-export interface FieldListState {
-  ownerKey: string | null;
-  list: FieldSubjectSnapshot[];
-  /** Until the phone's copy has been read. */
-  isLoading: boolean;
-  /** Until the server has been asked too. */
-  isBusy: boolean;
-  isRefreshing: boolean;
-  sync: ReturnType<typeof fieldSubjectSyncState>;
-  error: string | null;
-}
 
 export function visibleRows(list: FieldSubjectSnapshot[], filter: FieldFilter, search: string) {
   const passes = (row: FieldSubjectSnapshot) =>
@@ -35,28 +22,27 @@ export function visibleRows(list: FieldSubjectSnapshot[], filter: FieldFilter, s
   );
 }
 
-export function listSubtitle({ isLoading, error, sync }: FieldListState, isOnline: boolean): string {
-  if (isLoading) return 'Pregătim lista ta…';
-  if (error) return 'Lista nu este încă disponibilă';
-  if (!isOnline) return 'Copie offline de pe telefon';
-  return sync === 'complete' ? 'Ce ai de făcut și răspunsurile echipei tale.' : 'Vezi copia salvată pe telefon.';
+export function errorText({ isUnreadable, hasFailed }: FieldList): string | null {
+  if (isUnreadable) return 'Nu am putut deschide lista. Încearcă din nou.';
+  return hasFailed ? 'Serverul nu a răspuns. Copia salvată pe telefon rămâne disponibilă.' : null;
 }
 
-export function syncBanner({ sync, isLoading, error }: FieldListState): string | null {
+export function listSubtitle(screen: FieldList): string {
+  if (screen.isLoading) return 'Pregătim lista ta…';
+  if (errorText(screen)) return 'Lista nu este încă disponibilă';
+  if (!screen.isOnline) return 'Copie offline de pe telefon';
+  return screen.sync === 'complete' ? 'Ce ai de făcut și răspunsurile echipei tale.' : 'Vezi copia salvată pe telefon.';
+}
+
+export function syncBanner(screen: FieldList): string | null {
+  const { sync, isLoading } = screen;
   if (sync === 'partial') return 'Lista este parțială. Mai sunt date pe server; le poți încărca pe rând.';
   if (sync === 'disabled') return 'Sincronizarea este oprită momentan. Vezi doar copia salvată pe telefon.';
-  if (sync !== 'unknown' || isLoading || error) return null;
+  if (sync !== 'unknown' || isLoading || errorText(screen)) return null;
   return 'Nu avem încă o confirmare completă de la server. Vezi copia salvată pe telefon.';
 }
 
-/** An empty list is called free only when the server has confirmed all of it. */
-export function listState({ list, sync, isBusy, error }: FieldListState): ReadState {
-  const answer = list.length > 0 || sync === 'complete' ? list : undefined;
-  return readStateOf({ answer, error: error ?? undefined }, isBusy);
-}
-
-export function emptyState(screen: FieldListState) {
-  const state = listState(screen);
+export function emptyState({ state, isBusy }: FieldList) {
   if (state === 'ready') {
     const action = { label: 'Vezi toate activitățile', does: 'showAll' } as const;
     return { title: 'Nimic în această selecție', body: 'Schimbă filtrul sau caută alt cuvânt.', action };
@@ -70,6 +56,6 @@ export function emptyState(screen: FieldListState) {
   return {
     title: 'Lista nu este încă disponibilă',
     body: 'Nu putem confirma încă lista serverului. Încearcă actualizarea când ai internet.',
-    action: screen.isBusy ? undefined : ({ label: 'Încearcă din nou', does: 'refresh' } as const),
+    action: isBusy ? undefined : ({ label: 'Încearcă din nou', does: 'refresh' } as const),
   };
 }

@@ -27,7 +27,8 @@ function OwnedUpdates({ work }: { work: HomeWork }) {
   const updates = useHomeUpdates(work);
   const { notification, workItem, workState, feedState, tomorrow, workbench } = updates;
   const preview = officePreview(updates.office);
-  const hasNews = preview !== null || notification || workItem || workState !== 'ready' || feedState !== 'ready';
+  const isUnsettled = [workState, feedState].some((state) => state === 'loading' || state === 'error');
+  const hasNews = preview !== null || notification || workItem || isUnsettled;
   return (
     <>
       {hasNews ? <Panel {...updates} preview={preview} /> : <Doors {...updates} />}

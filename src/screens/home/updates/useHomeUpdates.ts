@@ -1,15 +1,13 @@
 import type { Href } from 'expo-router';
-import { useEffect, useState } from 'react';
-import { appState } from '#platform/appState';
+import { useState } from 'react';
 import { openScreen } from '@/components/openScreen';
 import { useOfficeConversation } from '@/hooks/conversations/useOfficeConversation';
-import { useFocusedRun } from '@/hooks/useFocusedRun';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { onForeground, useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import type { ReadState } from '@/services/foundation/readState';
 import type { WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isUnreadMessage, messageSignature, type OfficeState, topNotification } from './updatesRules';
@@ -18,31 +16,25 @@ import type { HomeWork } from './workbenchItems';
 
 export function useHomeUpdates(work: HomeWork) {
   const { isCurrent } = useWorkerSession();
-  const isFocused = useIsScreenFocused();
   const offline = !usePhoneIsOnline();
   const { items: feed } = useNotificationFeed();
-  const [feedState, setFeedState] = useState<ReadState>('loading');
-  const [reloads, setReloads] = useState(0);
   const [hasOpenFailed, setOpenFailed] = useState(false);
 
-  const reason = `${reloads}:${messageSignature(feed)}`;
-  const { view: conversation, state, isBlocked } = useOfficeConversation(offline, reason);
-  useFocusedRun(`${offline}:${reason}`, async (isValid) => {
-    setFeedState('loading');
-    const [{ status }] = await Promise.allSettled([useNotificationStore.getState().refresh()]);
-    if (isValid()) setFeedState(status === 'fulfilled' ? 'ready' : 'error');
-  });
-  useEffect(() => {
-    if (!isFocused) return;
-    return appState.subscribe((state) => {
-      if (state === 'active') setReloads((count) => count + 1);
-    });
-  }, [isFocused]);
+  const reason = messageSignature(feed);
+  const { view: conversation, state, isBlocked, refresh } = useOfficeConversation(reason);
+  const notifications = useRead(
+    'feed',
+    async () => {
+      await useNotificationStore.getState().refresh();
+      return true;
+    },
+    { again: `${offline} ${reason}`, follow: onForeground, isPaused: !useIsScreenFocused() },
+  );
 
   const messages = (!isBlocked && conversation?.messages) || [];
   const last = messages.at(-1);
   const office: OfficeState = { last, isBlocked, state };
-  const workbench = useHomeWorkbench({ messages, work, offline, isCurrent });
+  const workbench = useHomeWorkbench({ messages, work, isCurrent });
   const openItem = useOpenWorkerNotification();
   return {
     offline,
@@ -53,9 +45,12 @@ export function useHomeUpdates(work: HomeWork) {
     tomorrow: isBlocked ? [] : workbench.plan.tomorrow,
     workState: isBlocked ? 'ready' : workbench.state,
     notification: topNotification(feed),
-    feedState,
+    feedState: notifications.error === undefined ? notifications.state : 'error',
     hasOpenFailed,
-    reload: () => setReloads((count) => count + 1),
+    reload(): void {
+      refresh();
+      void notifications.refresh();
+    },
     open(screen: Href): void {
       if (isCurrent()) openScreen(screen);
     },

@@ -21,9 +21,8 @@ const STANDS = {
 
 export function PendingBlock({ panel }: { panel: MachinePanel }) {
   const { copy } = useMobileCopy();
-  const { pending, read, isBusy } = panel;
-  if (pending === null || pending === 'loading') return null;
-  if (pending === 'error') {
+  const { pending, kept, isBusy } = panel;
+  if (kept.state === 'error') {
     return (
       <View style={fieldLayout.group}>
         <Banner
@@ -33,18 +32,19 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
             'Cererea păstrată pe telefon nu s-a putut citi. Nu trimitem altă operație până la recuperarea ei.',
           )}
         />
-        <Button label={copy('Reîncearcă citirea cererii')} onPress={panel.readPending} variant="outline" />
+        <Button label={copy('Reîncearcă citirea cererii')} onPress={kept.refresh} variant="outline" />
       </View>
     );
   }
+  if (!pending) return null;
   const { text, button } = STANDS[pending.confirmation ? 'confirmed' : 'waiting'];
   return (
     <View style={fieldLayout.card}>
       <Heading text={copy(DOORS[pending.door].label)} />
       <FontScaleText style={type.small}>{copy(text)}</FontScaleText>
-      <FontScaleText style={type.body}>{commandLines(pending, read.machine, panel.tasks).join('\n')}</FontScaleText>
+      <FontScaleText style={type.body}>{commandLines(pending, panel.machine, panel.tasks).join('\n')}</FontScaleText>
       <Button
-        isDisabled={isBusy || (!pending.confirmation && read.state === 'offline')}
+        isDisabled={isBusy || (!pending.confirmation && panel.state === 'offline')}
         label={copy(isBusy ? 'Se trimite…' : button)}
         onPress={() => panel.send(pending)}
       />

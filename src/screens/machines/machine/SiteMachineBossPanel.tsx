@@ -35,26 +35,31 @@ export function MachinePage(page: { message?: DetailMessage | null; children: Re
 export function SiteMachineBossPanel({ scope }: { scope: SiteMachineCommandScope }) {
   const { copy } = useMobileCopy();
   const panel = useMachinePanel(scope);
-  const { read, pending, door, message } = panel;
-  if (read.state === 'loading' || pending === 'loading') {
+  const { state, machine, kept, pending, door, message } = panel;
+  if (state === 'loading' || kept.state === 'loading') {
     return (
       <MachinePage>
         <ActivityIndicator color={TONES.blue.base} size="large" />
       </MachinePage>
     );
   }
-  if (read.state !== 'ready') {
+  if (state !== 'ready' || !machine) {
+    const why = state === 'offline' || state === 'error' ? state : 'forbidden';
     return (
       <MachinePage message={message && { ...message, kind: 'error' }}>
         <PendingBlock panel={panel} />
-        <Banner icon="information-circle-outline" text={copy(NOT_READ[read.state])} />
-        {read.state !== 'forbidden' && (
-          <Button label={copy('Încearcă din nou')} onPress={read.retry} variant="outline" />
+        <Banner icon="information-circle-outline" text={copy(NOT_READ[why])} />
+        {why !== 'forbidden' && (
+          <Button
+            isDisabled={panel.isBusy}
+            label={copy('Încearcă din nou')}
+            onPress={panel.readAgain}
+            variant="outline"
+          />
         )}
       </MachinePage>
     );
   }
-  const machine = read.machine!;
   return (
     <MachinePage message={message}>
       <MachineHead machine={machine} />

@@ -23,7 +23,7 @@ test('a command that the server has refused opens in its form again, and goes ou
   const { companyId, workerId } = BOGDAN;
   const scope = { companyId, workerId, equipmentId: 'm' };
   const { result: panel } = renderHook(() => useMachinePanel(scope));
-  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
+  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, state: 'ready' }));
 
   send.mockRejectedValueOnce(new Error('Connection lost while mutation was in flight'));
   act(() => panel.current.open('defect'));
@@ -38,7 +38,7 @@ test('a command that the server has refused opens in its form again, and goes ou
   expect(panel.current.message).toMatchObject({ kind: 'error' });
 
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
-  expect(panel.current).toMatchObject({ form: { note: 'Frâna nu ține' }, read: { state: 'ready' } });
+  expect(panel.current).toMatchObject({ form: { note: 'Frâna nu ține' }, state: 'ready' });
   send.mockResolvedValueOnce({ id: 'done', replayed: false });
   await act(async () => panel.current.submit('defect'));
   await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));

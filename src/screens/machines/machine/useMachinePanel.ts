@@ -1,17 +1,19 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEnteredForm } from '@/hooks/useEntered';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
+import { loadMachine } from '@/services/fieldWork/machines/siteMachines';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { handedIn } from '@/services/foundation/drafts/meant';
+import { readStateOf } from '@/services/foundation/readState';
 import { officeTime } from '@/utils/time';
 import { EMPTY_FORM, isFilledIn, isOfItsDay, newCommand, payloadOf, saysSomething } from './doors';
 import { sendCommand } from './sendCommand';
-import { useMachineRead } from './useMachineRead';
 
 const FORM = 'site_machine';
 const subjectOf = (equipmentId: string, door: Door) => `${equipmentId} ${door}`;
@@ -22,9 +24,12 @@ export type MachinePanel = ReturnType<typeof useMachinePanel>;
 export function useMachinePanel(scope: SiteMachineCommandScope) {
   const { companyId, workerId, equipmentId } = scope;
   const { session } = useWorkerSession();
-  const read = useMachineRead(equipmentId, session);
-  const { machine } = read;
-  const [pending, setPending] = useState<SiteMachineCommand | null | 'loading' | 'error'>('loading');
+  const read = useRead(JSON.stringify(session), () => loadMachine(session, equipmentId));
+  /** The one last read: it still names the people of a waiting command. */
+  const machine = read.answer?.kind === 'ready' ? read.answer.machine : null;
+  const kept = useRead('command', () => siteMachinePendingCommands.load({ companyId, workerId, equipmentId }));
+  const { answer: pending } = kept;
+  const setPending = (command: SiteMachineCommand | null) => kept.amend(() => command);
   const [door, setDoor] = useState<Door | null>(null);
   const typed = useEnteredForm(
     FORM,
@@ -42,22 +47,16 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const { isBusy, run } = useOneAtATime();
 
-  const readPending = useCallback(() => {
-    setPending('loading');
-    siteMachinePendingCommands.load({ companyId, workerId, equipmentId }).then(setPending, () => setPending('error'));
-  }, [companyId, workerId, equipmentId]);
-  useEffect(readPending, [readPending]);
-
   const send = (command: SiteMachineCommand) =>
     run(async () => {
       setMessage(null);
       const outcome = await sendCommand({ command, isKept: command === pending, session, show: setPending });
       if (!outcome) return;
       setMessage(outcome.message);
-      if (outcome.hasLostAccess) read.forbid();
+      if (outcome.hasLostAccess) read.amend(() => ({ kind: 'forbidden' }));
       if (!outcome.isFinished && !outcome.isRefused) return;
       setPending(null);
-      void read.reload();
+      void read.refresh();
       if (outcome.isRefused) return setDoor(command.door === 'keep' ? null : command.door);
       setDoor(null);
       // Also of a command that was begun before the application ended: its form is not open.
@@ -73,10 +72,13 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   }
 
   return {
-    read,
+    /** What may have changed since is not offered for the next command. */
+    state: read.error === undefined ? read.state : readStateOf({ ...read, answer: undefined }),
+    machine,
+    readAgain: () => run(read.refresh),
     tasks,
     pending,
-    readPending,
+    kept,
     send,
     submit,
     door,

@@ -1,3 +1,4 @@
+import { SessionLeft } from '@/services/foundation/callAs';
 import { callNow } from '@/services/foundation/callNow';
 import type { CapturedSession } from '@/store/signedIn';
 import type { Door, SiteMachineCommand } from './command';
@@ -49,16 +50,22 @@ const MUTATIONS: Record<Door, string> = {
   keep: 'cancelSiteMachineReturnForSession',
 };
 
-export const loadMachines = (session: CapturedSession) =>
-  callNow<SiteMachineList | Refused>(session, 'equipmentSiteSession:listSiteMachinesForSession', {}, 'query');
+/** Whoever has left sees no more than one who leads no site. */
+const readAsChief = <Answer>(session: CapturedSession, name: string, args = {}) =>
+  callNow<Answer | Refused>(session, name, args, 'query').catch((error): Refused => {
+    if (error instanceof SessionLeft) return { kind: 'forbidden' };
+    throw error;
+  });
 
-export const loadMachine = (session: CapturedSession, equipmentId: string) =>
-  callNow<{ kind: 'ready'; machine: SiteMachine } | Refused>(
-    session,
-    'equipmentSiteMachineSession:getSiteMachineForSession',
-    { equipmentId },
-    'query',
-  );
+export const loadMachines = (session: CapturedSession) =>
+  readAsChief<SiteMachineList>(session, 'equipmentSiteSession:listSiteMachinesForSession');
+
+export async function loadMachine(session: CapturedSession, equipmentId: string) {
+  const name = 'equipmentSiteMachineSession:getSiteMachineForSession';
+  const answer = await readAsChief<{ kind: 'ready'; machine: SiteMachine }>(session, name, { equipmentId });
+  if (answer.kind === 'ready' && answer.machine.equipmentId !== equipmentId) throw new Error('another_machine');
+  return answer;
+}
 
 export function callDoor(session: CapturedSession, command: SiteMachineCommand): Promise<unknown> {
   const { door, equipmentId, payload, projectId: expectedProjectId, operationId, idempotencyKey } = command;
