@@ -57,11 +57,11 @@ test.each([
     const send = jest.spyOn(singleCalls, 'mutation').mockResolvedValue({ id: 'done', replayed: false });
     const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
     const { result: panel } = renderHook(() => useMachinePanel(scope));
-    await waitFor(() => expect(panel.current).toMatchObject({ pending: null, read: { state: 'ready' } }));
+    await waitFor(() => expect(panel.current).toMatchObject({ pending: null, state: 'ready' }));
     act(() => panel.current.open(door));
     act(() => panel.current.edit(typed));
     read.mockResolvedValue({ kind: 'ready', machine: { ...MACHINE, projectId: 't' } });
-    await act(async () => void (await panel.current.read.reload()));
+    await act(async () => void (await panel.current.readAgain()));
     await act(async () => panel.current.submit(door));
     await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
     expect(send.mock.lastCall![1]).toMatchObject({ expectedProjectId: at });
