@@ -101,44 +101,30 @@ export async function letMediaFollow(): Promise<void> {
 /** Null when nothing stood in the way; whether everything was delivered, only the pending work tells. */
 async function deliver(engine: SyncEngine): Promise<Obstacle | null> {
   const { isOnline: wasOnline } = engine.getStatus();
-  const isOnline = async () => engine.refreshNetworkStatus?.() ?? wasOnline;
-
-  // The phone may end this process as soon as the task is over, and with it the sync that the engine's start began.
-  const synchronise = async (options: SyncOptions) => {
-    await engine.waitForRunningPass?.();
-    return engine.sync(options);
-  };
-
   const native = await engine.materializeAttendanceCoreOutboxToLocal(MAX_NATIVE_ROWS, {
     attemptPhase: 'background_sync',
     claimOwner: 'sync_materialization',
     deferToStartupRecovery: true,
   });
-  if (native.deferred) {
-    if (!(await isOnline())) return { message: native.deferredReason };
-    const sync = await synchronise({ forceReplay: true, continueOnNativeMaterializationDeferred: true });
-    return sync.success ? null : { message: sync.errors[0] || native.deferredReason || 'background_sync_failed' };
-  }
-  const nativeObstacle = findNativeObstacle(native);
-  if (nativeObstacle) {
-    // The visits that are in the ledger already do not wait for the row that is not.
-    if (await isOnline()) await synchronise({ forceReplay: true });
-    return nativeObstacle;
+  const { deferred, deferredReason } = native;
+  const nativeObstacle = deferred ? null : findNativeObstacle(native);
+  const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
+  if (!((await engine.refreshNetworkStatus?.()) ?? wasOnline)) {
+    if (deferred) return { message: deferredReason };
+    return nativeObstacle ?? (hasCommitted ? { message: 'offline_after_native_materialization' } : null);
   }
 
-  const hasCommitted = native.pushed > 0 || native.rowResults.some(({ pushed }) => pushed);
-  if (!(await isOnline())) return hasCommitted ? { message: 'offline_after_native_materialization' } : null;
+  // The phone may end this process as soon as the task is over, and with it the sync that the engine's start began.
   await engine.waitForRunningPass?.();
   // With the application open, its own pass has often ended a moment ago.
-  const hasNews = hasCommitted || !(await engine.isUpToDate?.());
-  const sync = hasNews ? await synchronise({ forceReplay: true }) : { success: true, errors: [] };
-  if (!sync.success) {
-    const message = sync.errors[0] || 'background_sync_failed';
-    // The sync that is under way may have begun before these rows were there.
-    const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted;
-    return isLeftToOther ? null : { message };
-  }
-  return null;
+  if (!deferred && !nativeObstacle && !hasCommitted && (await engine.isUpToDate?.())) return null;
+  const sync = await engine.sync({ forceReplay: true, continueOnNativeMaterializationDeferred: deferred });
+  // The visits that are in the ledger already did not wait for the row that is not.
+  if (nativeObstacle || sync.success) return nativeObstacle;
+  const message = sync.errors[0] || deferredReason || 'background_sync_failed';
+  // The sync that is under way may have begun before these rows were there.
+  const isLeftToOther = message.toLowerCase().includes('sync already in progress') && !hasCommitted && !deferred;
+  return isLeftToOther ? null : { message };
 }
 
 function findNativeObstacle({ errors, rowResults }: NativeMaterializationResult): Obstacle | null {

@@ -57,18 +57,18 @@ function readMessageData(payload: unknown): PlainRecord | null {
 }
 
 /** Where a push has started the JavaScript, the phone ends it soon after this task, whatever else is running in it. */
-async function othersEnded(): Promise<void> {
+async function handleWithAllElse(payload: unknown): Promise<boolean> {
+  const isHandled = await handleRegisteredBackgroundPushMessage(readMessageData(payload));
   await backgroundSyncEnded();
   await letMediaFollow().catch(() => undefined);
   await betweenTransactions(async () => undefined);
+  return isHandled;
 }
 
 /** To be called while the application loads: the phone looks for the task at once when a message has started it. */
 export function registerAttendanceWakeTask(onWake: () => void = () => undefined): Promise<void> {
   return backgroundTasks.registerForPush(ATTENDANCE_WAKE_TASK, async (payload) => {
     onWake();
-    const isHandled = await handleRegisteredBackgroundPushMessage(readMessageData(payload));
-    await answerWithin(othersEnded(), LONGEST_WORK_MS);
-    return isHandled;
+    return (await answerWithin(handleWithAllElse(payload), LONGEST_WORK_MS)) ?? false;
   });
 }

@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { backgroundTasks } from '#platform/backgroundTasks';
+import { clock } from '#platform/clock';
 import { runAttendanceCoreSyncHeadlessTask } from '@/services/attendanceCore/backgroundSyncTask';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
@@ -72,6 +73,18 @@ test('in the background, the task outlasts a run that the core has started besid
   breakOff(new Error('no room'));
   await Promise.all([coreRun, push]);
   expect(steps).toEqual(['end of the run', 'end of the push']);
+});
+
+test('in the background, the task ends also where the work of a message never does', async () => {
+  const registered = jest.spyOn(backgroundTasks, 'registerForPush');
+  await service.initialize(async () => undefined);
+  registerMobileAgentWake(() => new Promise(() => undefined));
+  const { setTimeout } = clock;
+  const limits = jest
+    .spyOn(clock, 'setTimeout')
+    .mockImplementation((go, ms) => setTimeout(go, ms === 600_000 ? 0 : ms));
+  expect(await registered.mock.calls[0]![1]({ type: 'mobile_command_available' })).toBe(false);
+  expect(limits).toHaveBeenCalled();
 });
 
 test('the phone hands a push message over while the application is closed to the worker', async () => {

@@ -1,4 +1,7 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { keyValue } from '#platform/keyValue';
+import { phonePath } from '@/platform/node/phoneFolder';
 import { ConsentWithdrawalService, type WithdrawalOutcome } from '.';
 
 const QUEUE = '@consent_withdrawal_pending_v2';
@@ -125,6 +128,17 @@ test.each([
   expect(await service.flushPending(null, deliver)).toBe(true);
   expect(received).toEqual(text.includes('sound') ? ['sound', 'a1'] : ['a1']);
   expect(await keyValue.getItem(`${QUEUE}_damaged`)).not.toMatch(/sound|lost/);
+});
+
+test('what a colleague withdrew stays sealed when the next worker of the phone withdraws, too', async () => {
+  await service.enqueue('a1', ana);
+  await keyValue.sealWhere(() => true);
+  await keyValue.sealWhere(() => false);
+  await service.enqueue('d1', dan);
+  const folder = phonePath('keyValue');
+  const texts = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  expect(texts.join().match(/(?<="workerId":")\w+/g)).toEqual(['dan']);
+  expect([await service.hasPendingOf(ana), await service.hasPendingOf(dan)]).toEqual([true, true]);
 });
 
 test('the queue takes 32 withdrawals', async () => {

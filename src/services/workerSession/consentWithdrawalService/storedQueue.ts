@@ -120,8 +120,9 @@ export class StoredQueue {
       }
     }
     const stored = entries.map(({ sessionToken, ...rest }) => rest);
-    if (stored.length > 0) await keyValue.setItem(QUEUE_KEY, JSON.stringify({ version: 2, entries: stored }));
-    else await keyValue.removeItem(QUEUE_KEY);
+    await keyValue.update(QUEUE_KEY, () =>
+      stored.length > 0 ? JSON.stringify({ version: 2, entries: stored }) : null,
+    );
     if (this.singleText !== null && (await keyValue.getItem(SINGLE_KEY)) === this.singleText) {
       await keyValue.removeItem(SINGLE_KEY);
     }
