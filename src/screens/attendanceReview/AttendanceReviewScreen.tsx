@@ -4,7 +4,7 @@ import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { ScrollingPage } from '@/components/hours/ScrollingPage';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
 import { countRecords } from '@/services/offlineSync/reviewItems';
 import { TONES } from '@/theme/ink';
@@ -14,8 +14,11 @@ import { READ_LIMIT, useAttendanceReview } from './useAttendanceReview';
 type Review = ReturnType<typeof useAttendanceReview>;
 
 export function AttendanceReviewScreen() {
-  const { companyId, workerId } = useSessionOwner();
-  return <OwnReview key={`${companyId}:${workerId}`} />;
+  return (
+    <WorkerHistorySessionBoundary title="Pontaje de verificat">
+      <OwnReview />
+    </WorkerHistorySessionBoundary>
+  );
 }
 
 function OwnReview() {

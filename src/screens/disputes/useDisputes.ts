@@ -1,6 +1,5 @@
 import { useLivePages } from '@/hooks/useLivePages';
 import { useRead } from '@/hooks/useRead';
-import { useHasToken } from '@/hooks/useSessionOwner';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
@@ -10,15 +9,15 @@ const PAGE_SIZE = 20;
 
 /** The office's disputes, and those that wait on the phone. */
 export function useDisputes() {
-  const { session: worker } = useWorkerSession();
+  const { key, session: worker } = useWorkerSession();
   const list = useLivePages<DisputeRow>('disputes:listForSessionPage', {}, PAGE_SIZE);
   const queue = useRead('disputes', () => pendingSubmissionsService.list('dispute'), {
     follow: pendingSubmissionsService.subscribe,
   });
-  const own = queue.answer?.filter(({ owner }) => isSameOwner(owner, worker));
+  const own = queue.answer?.filter(({ owner }) => key && isSameOwner(owner, worker));
   const refused = own?.filter(pendingSubmissionsService.wasRefused);
   return {
-    isSignedIn: useHasToken(),
+    isSignedIn: key !== null,
     list,
     isQueueUnreadable: queue.error !== undefined,
     waitingCount: own && refused && own.length - refused.length,

@@ -2,7 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { Button } from '@/components/Button';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
-import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
+import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { NO_ACCESS } from '@/services/fieldWork/machines/wording';
 import { trimmedOrNull } from '@/utils/plainData';
@@ -10,8 +10,7 @@ import { MachinePage, SiteMachineBossPanel } from './SiteMachineBossPanel';
 
 export function UtilajSefScreen() {
   const { copy } = useMobileCopy();
-  const { companyId, workerId } = useSessionOwner();
-  const hasToken = useHasToken();
+  const { key, session } = useWorkerSession();
   const given = [useLocalSearchParams<{ equipmentId?: string | string[] }>().equipmentId].flat();
   const equipmentId = given.length === 1 ? trimmedOrNull(given[0]) : null;
   if (!equipmentId) {
@@ -22,7 +21,8 @@ export function UtilajSefScreen() {
       </MachinePage>
     );
   }
-  if (!companyId || !workerId || !hasToken) {
+  const { companyId, workerId } = session;
+  if (!key || !companyId || !workerId) {
     return (
       <MachinePage>
         <FontScaleText style={type.muted}>{copy(NO_ACCESS)}</FontScaleText>
