@@ -122,7 +122,7 @@ const BUTTONS: Record<string, Button> = {
     fillIn: () => press(/^Lipsă balustradă/),
     button: 'Fă o poză',
     says: NOT_CONFIRMED,
-    again: 'Poza nu s-a trimis. Încearcă din nou',
+    again: NOT_CONFIRMED,
     arrives: 'Poză trimisă',
   },
   'issues:resolveIssueForSession': {
@@ -145,7 +145,7 @@ const BUTTONS: Record<string, Button> = {
     },
     button: 'Fă o poză',
     says: NOT_CONFIRMED,
-    again: 'Poza nu s-a trimis. Încearcă din nou',
+    again: NOT_CONFIRMED,
     arrives: 'Poză trimisă',
   },
   'consent:withdrawWorkerTrackingConsent': {

@@ -3,7 +3,9 @@ import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
@@ -24,9 +26,13 @@ beforeEach(() => {
 
 test('a photo counts only once it is sent, and the camera stays shut without a network', async () => {
   const { result } = show();
-  upload.mockRejectedValueOnce(new Error('lucrare_photo_timeout')).mockResolvedValue('evidence');
+  upload.mockResolvedValue('evidence').mockRejectedValueOnce(new Error('lucrare_photo_timeout'));
   await act(() => result.current.take());
   expect(result.current).toMatchObject({ photos: [{ state: 'failed' }], unsent: true, readyEvidenceIds: [] });
+  expect(result.current).toMatchObject({ error: expect.stringMatching(/^Poza nu s-a trimis/), unheard: false });
+  upload.mockRejectedValueOnce(networkLoss('silent', 'ETIMEDOUT'));
+  await act(() => result.current.retry(PHOTO.uri));
+  expect(result.current).toMatchObject({ error: NOT_CONFIRMED, unsent: true, unheard: true });
   await act(() => result.current.retry(PHOTO.uri));
   expect(result.current).toMatchObject({ error: null, unsent: false, readyEvidenceIds: ['evidence'] });
 

@@ -50,8 +50,8 @@ export function useLucrarePhotos(
 
   async function send(uri: string): Promise<void> {
     if (underWay.has(uri)) return;
-    const mark = (state: LucrarePhoto['state'], evidenceId: string | null = null) =>
-      change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId } : one)));
+    const mark = (state: LucrarePhoto['state'], known?: Partial<LucrarePhoto>) =>
+      change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId: null, ...known } : one)));
     const release = draft.use();
     underWay.add(uri);
     say(null);
@@ -59,14 +59,15 @@ export function useLucrarePhotos(
     try {
       if (!taskId) throw new Error('no_subject');
       if (!(await isOnline())) throw new Error('no_internet');
-      mark('ready', await upload({ session, taskId, fileUri: uri }));
+      mark('ready', { evidenceId: await upload({ session, taskId, fileUri: uri }) });
     } catch (error) {
       const hasNetwork = await isOnline().catch(() => true);
       // He may have taken it out meanwhile.
       if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
-      mark('failed');
+      const isUnheard = wasUnheard(error);
+      mark('failed', { isUnheard });
       if (!hasNetwork) say(NO_INTERNET_FOR_PHOTOS);
-      else say(wasUnheard(error) ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
+      else say(isUnheard ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
     } finally {
       underWay.delete(uri);
       release();
@@ -115,6 +116,7 @@ export function useLucrarePhotos(
     readyEvidenceIds: photos.flatMap(({ evidenceId }) => evidenceId ?? []),
     uploading: photos.some(({ state }) => state === 'uploading'),
     unsent: photos.some(({ state }) => state !== 'ready'),
+    unheard: photos.every(({ state, isUnheard }) => state === 'ready' || isUnheard),
     async take(): Promise<void> {
       say(null);
       if (photos.length >= MAX_LUCRARE_PHOTOS || isTaking.current) return;

@@ -1,6 +1,7 @@
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import type { LucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useMobileCopy } from '@/i18n';
+import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { type LucrarePhoto, MAX_LUCRARE_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../../Icon';
@@ -27,7 +28,7 @@ export function LucrarePhotoStrip({ strip, required, isHandedInAtOnce, disabled 
       <FieldLabel text={copy(required ? 'Poze (cerute de birou)' : 'Poze (opțional)')} />
       {photos.length > 0 && (
         <View style={fieldLayout.pair}>
-          {photos.map(({ uri, state }, place) => (
+          {photos.map(({ uri, state, isUnheard }, place) => (
             <PhotoTile
               key={uri}
               uri={uri}
@@ -35,7 +36,7 @@ export function LucrarePhotoStrip({ strip, required, isHandedInAtOnce, disabled 
               isDisabled={disabled}
               onRemove={isHandedInAtOnce && state !== 'failed' ? undefined : () => remove(uri)}
             >
-              <State state={state} isDisabled={disabled} onRetry={() => retry(uri)} />
+              <State state={state} isUnheard={isUnheard} isDisabled={disabled} onRetry={() => retry(uri)} />
             </PhotoTile>
           ))}
         </View>
@@ -58,19 +59,18 @@ export function LucrarePhotoStrip({ strip, required, isHandedInAtOnce, disabled 
   );
 }
 
-interface StateProps {
-  state: LucrarePhoto['state'];
+interface StateProps extends Pick<LucrarePhoto, 'state' | 'isUnheard'> {
   isDisabled: boolean;
   onRetry(): void;
 }
 
-function State({ state, isDisabled, onRetry }: StateProps) {
+function State({ state, isUnheard, isDisabled, onRetry }: StateProps) {
   const { copy } = useMobileCopy();
   const hasFailed = state === 'failed';
   return (
     <Pressable
       accessibilityRole={hasFailed ? 'button' : 'image'}
-      accessibilityLabel={copy(SPOKEN[state])}
+      accessibilityLabel={copy(isUnheard ? NOT_CONFIRMED : SPOKEN[state])}
       disabled={isDisabled || !hasFailed}
       onPress={onRetry}
       style={StyleSheet.absoluteFill}

@@ -37,7 +37,7 @@ export function useIssueActions(detail: SubjectDetail) {
   async function resolve(): Promise<void> {
     if (!issueId) return;
     if (!saysEnough) return complain('Scrie pe scurt ce ai făcut.');
-    if (photos.unsent && !(await goesWithoutPhoto())) return;
+    if (photos.unsent && !(await goesWithoutPhoto(photos))) return;
     if (typeof token !== 'string') return complain('Actualizează lista și încearcă din nou.');
     detail.setMessage(null);
     try {

@@ -8,6 +8,8 @@ export interface LucrarePhoto {
   evidenceId: string | null;
   /** "ready" once the server holds it and has attached it. */
   state: 'uploading' | 'ready' | 'failed';
+  /** It failed without an answer: the office may have it. */
+  isUnheard?: boolean;
 }
 
 /** Answers the evidence id. `taskId` is whatever the photo is of. */

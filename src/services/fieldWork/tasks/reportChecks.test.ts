@@ -4,7 +4,10 @@ import { mayReport } from './reportChecks';
 
 const step = (text: string, checked: boolean, required = true) => ({ id: text, text, checked, required });
 const items = [step('Armătura e legată', true), step('Cofrajul e uns', false), step('Fă curat', false, false)];
-const form = { hours: { value: {}, isFreeField: false }, photos: { unsent: false, readyEvidenceIds: [] } };
+const form = {
+  hours: { value: {}, isFreeField: false },
+  photos: { unsent: false, unheard: true, readyEvidenceIds: [] },
+};
 
 const save = jest.fn(async () => true);
 
@@ -44,5 +47,19 @@ test('what is ticked and not saved is stored before the report, which goes witho
     await until(() => expect(alertService.current()?.title).toBe('Bife nesalvate'));
     alertService.current()!.answer(button);
     expect(await answer).toBe(goes);
+  }
+});
+
+test('a photo is told as not sent unless only its answer was lost', async () => {
+  const steps = { items: [], hasUnsavedTicks: false, areRefused: false, save };
+  for (const [unheard, message] of [
+    [false, /^O poză nu s-a trimis încă/],
+    [true, /^Nu avem încă confirmarea/],
+  ] as const) {
+    const photos = { unsent: true, unheard, readyEvidenceIds: [] };
+    const answer = mayReport({ ...form, photos, steps, requiresPhoto: false }, jest.fn());
+    expect(alertService.current()?.message).toMatch(message);
+    alertService.current()!.answer(1);
+    expect(await answer).toBe(true);
   }
 });

@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
+import { NOT_CONFIRMED } from '../onlineCall';
 import type { TaskStepItem } from './taskSteps';
 
 const REPORT_OBSTACLES = {
@@ -19,7 +20,7 @@ type Obstacle = (typeof REPORT_OBSTACLES)[keyof typeof REPORT_OBSTACLES];
 
 interface ReportForm {
   hours: { value: object | null; isFreeField: boolean };
-  photos: { unsent: boolean; readyEvidenceIds: readonly string[] };
+  photos: { unsent: boolean; unheard: boolean; readyEvidenceIds: readonly string[] };
   requiresPhoto: boolean;
   steps: {
     /** As he has ticked them. */
@@ -44,9 +45,10 @@ function reportObstacle({ hours, photos, requiresPhoto }: ReportForm) {
  * The phone may have deleted the photo, or the server refuse it: it can then never be sent, and would hold back for
  * good what the worker wrote.
  */
-export async function goesWithoutPhoto(): Promise<boolean> {
+export async function goesWithoutPhoto({ unheard }: Pick<ReportForm['photos'], 'unheard'>): Promise<boolean> {
+  const obstacle = unheard ? { title: 'Fotografie', message: NOT_CONFIRMED } : REPORT_OBSTACLES.unsentPhoto;
   const buttons = ['Înapoi', 'Trimite fără ea'];
-  return (await alertService.show({ ...REPORT_OBSTACLES.unsentPhoto, buttons, destructive: true })) === 1;
+  return (await alertService.show({ ...obstacle, buttons, destructive: true })) === 1;
 }
 
 /** A report closes the list of steps: what is open then stays so. */
@@ -70,7 +72,7 @@ async function goesWithoutTicks(): Promise<boolean> {
 export async function mayReport(form: ReportForm, tell: (obstacle: Obstacle) => unknown): Promise<boolean> {
   let obstacle = reportObstacle(form);
   if (obstacle === REPORT_OBSTACLES.unsentPhoto) {
-    if (!(await goesWithoutPhoto())) return false;
+    if (!(await goesWithoutPhoto(form.photos))) return false;
     obstacle = reportObstacle({ ...form, photos: { ...form.photos, unsent: false } });
   }
   if (obstacle) {
