@@ -6,6 +6,7 @@ import {
   dayHeaderLabel,
   entriesWord,
   groupByDay,
+  isStacked,
   journalToday,
   spokenCard,
   summaryOf,
@@ -75,4 +76,9 @@ test.each([
   [150, 2, 1],
 ])('weather in %d points at %d times the letters takes %d in a row', (width, scale, count) => {
   expect(weatherChipsPerRow(width, scale)).toBe(count);
+});
+
+test('the figures stand side by side on a narrow phone, and below one another where its letters are larger', () => {
+  const ofNarrowPhone = 282;
+  expect([1, 1.05, 1.3].map((scale) => isStacked(ofNarrowPhone, scale))).toEqual([false, true, true]);
 });

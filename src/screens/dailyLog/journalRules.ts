@@ -104,8 +104,8 @@ export function spokenCard(log: WorkerDailyLog, projectName: string): string {
     .join('');
 }
 
-/** Figures side by side need room for the phone's letters. */
-export const isStacked = (rowWidth: number, fontScale: number) => ((rowWidth - 4) / 3 - 16) / fontScale < 80;
+/** Figures side by side need room for the longest word below them, "săptămâna", in the phone's letters. */
+export const isStacked = (rowWidth: number, fontScale: number) => ((rowWidth - 4) / 3 - 16) / fontScale < 74;
 
 export function weatherChipsPerRow(rowWidth: number, fontScale: number): 1 | 2 | 4 {
   const fits = (count: number) => ((rowWidth - 8 * (count - 1)) / count - 10) / fontScale >= 38;

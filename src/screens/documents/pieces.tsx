@@ -92,7 +92,8 @@ const styles = StyleSheet.create({
   alert: { padding: 14, borderRadius: RADII.badge },
   card: { gap: 4 },
   tab: {
-    flex: 1,
+    flexGrow: 1,
+    flexBasis: '45%',
     paddingHorizontal: 16,
     borderRadius: RADII.badge,
     borderWidth: 1,
