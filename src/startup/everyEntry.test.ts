@@ -4,9 +4,9 @@ import { phoneProcesses } from '@simulator/testing/phoneProcess';
 import { clock } from '#platform/clock';
 import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
+import { KINDS } from '@/services/refusals/kinds';
 import { withBackend } from '@/store/testing';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { KINDS } from './kinds';
 
 const { workers, sites } = DEMONSTRATION;
 const { aviatiei, titan } = sites;

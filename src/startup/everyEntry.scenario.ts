@@ -19,6 +19,8 @@ import type { MaterialDraft, MaterialDraftService } from '@/services/materials/d
 import { materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
+import { listStoppedEntries, reopenRefused } from '@/services/refusals';
+import { KINDS, kindOf } from '@/services/refusals/kinds';
 import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { buildDispute, type DisputeFields, emptyDisputeFields } from '@/services/submissions/disputeForm';
 import { LeaveDraftEditor } from '@/services/submissions/leaveDraftEditor';
@@ -27,8 +29,6 @@ import { captureSession } from '@/store/signedIn';
 import { noonOfDay } from '@/utils/calendarMonth';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficePayload, officeTime } from '@/utils/time';
-import { listStoppedEntries, reopenRefused } from './index';
-import { KINDS, kindOf } from './kinds';
 
 const { company: companyId, workers, machines } = DEMONSTRATION;
 const owner = { companyId, workerId: workers.ion };
