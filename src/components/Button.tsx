@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import {
+  ActivityIndicator,
   Pressable,
   type PressableProps,
   type StyleProp,
@@ -10,6 +11,7 @@ import {
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { spacing } from '@/theme/spacing';
+import { Icon, type IconName } from './Icon';
 import { FontScaleText } from './text';
 
 export type ButtonVariant = 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger';
@@ -20,9 +22,12 @@ export interface ButtonProps extends Omit<PressableProps, 'children' | 'disabled
   variant?: ButtonVariant;
   size?: ButtonSize;
   isDisabled?: boolean;
+  /** Before the label. */
+  icon?: IconName;
+  /** Its work runs: it takes no press, and shows a spinner in place of its icon. */
+  isBusy?: boolean;
   /** Shares a wrapping row with another, while the phone's font leaves both labels room. */
   isHalf?: boolean;
-  /** An icon or a spinner before the label. */
   children?: ReactNode;
   style?: StyleProp<ViewStyle>;
 }
@@ -32,6 +37,8 @@ export function Button({
   label,
   variant = 'primary',
   size = 'md',
+  icon,
+  isBusy = false,
   isDisabled = false,
   isHalf = false,
   children,
@@ -40,23 +47,30 @@ export function Button({
 }: ButtonProps) {
   const look = looks[variant];
   const { fontScale } = useWindowDimensions();
+  const isResting = isBusy || isDisabled;
   return (
     <Pressable
       accessibilityLabel={label}
+      aria-busy={isBusy || undefined}
       hitSlop={size === 'sm' ? 4 : undefined}
       {...props}
       accessibilityRole="button"
-      disabled={isDisabled}
+      disabled={isResting}
       style={({ pressed }) => [
         styles.button,
         styles[size],
         { backgroundColor: look.fill, borderColor: look.border },
         pressed && styles.pressed,
-        isDisabled && styles.disabled,
+        isResting && styles.disabled,
         isHalf && { flexGrow: 1, flexBasis: NARROWEST_HALF * fontScale },
         style,
       ]}
     >
+      {isBusy ? (
+        <ActivityIndicator color={look.text} />
+      ) : (
+        icon && <Icon name={icon} size={ICON_SIZES[size]} color={look.text} />
+      )}
       {children}
       {!!label && (
         <FontScaleText style={[styles.label, size === 'sm' && styles.smallLabel, { color: look.text }]}>
@@ -70,6 +84,7 @@ export function Button({
 export default Button;
 
 const NARROWEST_HALF = 130;
+const ICON_SIZES = { sm: 18, md: 20, lg: 22 };
 
 const looks: Readonly<Record<ButtonVariant, { fill: string; border: string; text: string }>> = {
   primary: { fill: GN_ACCENTS.lime, border: GN_ACCENTS.lime, text: GN_ACCENTS.onLime },

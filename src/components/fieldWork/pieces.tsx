@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
-import { Button, type ButtonProps } from '../Button';
+
 import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
 import { layout, type } from '../pageStyles';
@@ -79,15 +79,7 @@ export function Heading({ text }: { text: string }) {
   );
 }
 
-/** Shows a spinner in place of its icon, and takes no press, while its work runs. */
-export function ActionButton({ icon, isBusy = false, ...button }: ButtonProps & { icon?: IconName; isBusy?: boolean }) {
-  const color = (button.variant ?? 'primary') === 'primary' ? GN_ACCENTS.onLime : INK_SURFACES.text;
-  return (
-    <Button {...button} isDisabled={isBusy || button.isDisabled}>
-      {isBusy ? <ActivityIndicator color={color} /> : icon && <Icon name={icon} size={20} color={color} />}
-    </Button>
-  );
-}
+export { Button as ActionButton } from '../Button';
 
 interface ChoicesProps<Value> {
   label?: string;

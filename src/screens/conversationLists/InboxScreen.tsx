@@ -7,7 +7,6 @@ import { Button } from '@/components/Button';
 import { LinkRow } from '@/components/conversations/LinkRow';
 import { AlertText } from '@/components/conversations/pieces';
 import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
-import { Icon } from '@/components/Icon';
 import { IconBadge, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
@@ -47,9 +46,13 @@ function Inbox() {
         backLabel={copy('Acasă')}
         onBack={() => openScreen('/(tabs)')}
         action={
-          <Button size="sm" label={copy('Mesaj nou')} onPress={openOffice} style={listLayout.action}>
-            <Icon name="create-outline" size={18} color={GN_ACCENTS.onLime} />
-          </Button>
+          <Button
+            size="sm"
+            icon="create-outline"
+            label={copy('Mesaj nou')}
+            onPress={openOffice}
+            style={listLayout.action}
+          />
         }
       />
       <ScrollView

@@ -6,14 +6,13 @@ import { AuroraSurface } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { AlertText } from '@/components/conversations/pieces';
 import { fieldLayout } from '@/components/fieldWork/pieces';
-import { Icon } from '@/components/Icon';
 import { ListRow, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { listLayout, OFFICE_CONVERSATION, openTeams, RefreshButton } from './pieces';
 import { type DestinationRow, useDestinations } from './useDestinations';
@@ -62,13 +61,12 @@ function ConversationDirectory() {
           <RefreshButton onPress={refresh} isHalf />
           <Button
             variant="outline"
+            icon="people-outline"
             label={copy('Echipe')}
             accessibilityLabel={copy('Conversații cu echipele')}
             onPress={openTeams}
             isHalf
-          >
-            <Icon name="people-outline" size={18} color={INK_SURFACES.text} />
-          </Button>
+          />
         </View>
         {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
         {found.length > 0 && <Destinations rows={found} />}

@@ -85,9 +85,8 @@ function Directions({ coords, distanceM, name }: { coords: Coordinates; distance
           onPress={open}
           size="sm"
           variant="secondary"
-        >
-          <Icon name="navigate-outline" size={17} color={GN_ACCENTS.steel} />
-        </Button>
+          icon="navigate-outline"
+        />
       </View>
       {hasFailed && (
         <FontScaleText accessibilityRole="alert" style={type.warning}>

@@ -1,12 +1,11 @@
 import { router } from 'expo-router';
 import { useRef, useState } from 'react';
-import { ActivityIndicator, ScrollView, StyleSheet } from 'react-native';
+import { ScrollView, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { restartApplication } from '@/services/foundation/restartApplication';
-import { GN_ACCENTS } from '@/theme/ink';
 
 /** A worker's first thought is to install the application anew, which would lose what he has not sent. */
 export function AttendanceLoadFailure() {
@@ -44,13 +43,10 @@ export function AttendanceLoadFailure() {
         </FontScaleText>
       )}
       <Button
-        aria-busy={isRunning}
-        isDisabled={isRunning}
+        isBusy={isRunning}
         label={copy(isRunning ? 'Se repornește…' : 'Repornește aplicația')}
         onPress={() => void reload()}
-      >
-        {isRunning && <ActivityIndicator color={GN_ACCENTS.onLime} />}
-      </Button>
+      />
       <Button label={copy('Înapoi la Acasă')} onPress={() => router.replace('/(tabs)')} variant="secondary" />
     </ScrollView>
   );

@@ -3,14 +3,12 @@ import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
-import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import { getAppBuildInfo, getInstalledReleaseLabel } from '@/services/foundation/buildInfo';
-import { INK_SURFACES } from '@/theme/ink';
 import { RecoveryStatusSheet } from '../recovery/RecoveryStatusSheet';
 import { getWorkerTabBarHeight, TopBannerOffsetContext } from '../tabs/tabMetrics';
 import { HelpSection, SupportSheet } from './Help';
@@ -50,9 +48,13 @@ function ProfileScreenContent() {
         <WorkSection />
         <SettingsSection profile={profile} />
         <HelpSection onOpenSupport={() => profile.setOverlay('support')} />
-        <Button variant="danger" label={copy('Ies din cont')} onPress={profile.askToSignOut} style={styles.signOut}>
-          <Icon name="log-out-outline" size={20} color={INK_SURFACES.pageBg} />
-        </Button>
+        <Button
+          variant="danger"
+          icon="log-out-outline"
+          label={copy('Ies din cont')}
+          onPress={profile.askToSignOut}
+          style={styles.signOut}
+        />
         <View>
           <FontScaleText style={[type.small, type.centred]}>
             <CompanyName />

@@ -1,11 +1,10 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { CopyChoice } from './CopyChoice';
 import { StateHeader, styles } from './parts';
 import { Leaving, RestoreActions } from './RestoreActions';
@@ -47,12 +46,11 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
         testID="restore-back"
         size="sm"
         variant="ghost"
+        icon="chevron-back"
         label={copy('Înapoi la copie')}
         onPress={onBack}
         style={{ alignSelf: 'flex-start', paddingHorizontal: 0 }}
-      >
-        <Icon name="chevron-back" size={20} color={INK_SURFACES.text} />
-      </Button>
+      />
       <StateHeader icon={iconOf(restore)} title={message?.title ?? CHECKING} body={message?.body}>
         {isDisabled && !progress && !!message && <CopyText style={type.small}>{CHECKING}</CopyText>}
       </StateHeader>

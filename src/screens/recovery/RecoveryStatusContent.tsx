@@ -64,9 +64,13 @@ function StatusOfOwner({ onOpenHours, onOpenSupport, onOpenRestore }: RecoverySt
       )}
       <Note icon="time-outline" text="Copia nu confirmă trimiterea pontajelor și nu aprobă orele pentru salariu." />
       <Button testID="recovery-hours" variant="outline" label={copy('Vezi orele mele')} onPress={onOpenHours} />
-      <Button testID="recovery-restore" variant="outline" label={copy('Am schimbat telefonul')} onPress={onOpenRestore}>
-        <Icon name="phone-portrait-outline" size={20} color={INK_SURFACES.text} />
-      </Button>
+      <Button
+        testID="recovery-restore"
+        variant="outline"
+        icon="phone-portrait-outline"
+        label={copy('Am schimbat telefonul')}
+        onPress={onOpenRestore}
+      />
       <Coverage />
     </View>
   );

@@ -1,21 +1,20 @@
 import { Button, type ButtonProps } from '@/components/Button';
-import { Icon, type IconName } from '@/components/Icon';
+
 import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+
 import type { RecoveryRestore } from './useRecoveryRestore';
 
-interface RestoreButtonProps extends Pick<ButtonProps, 'testID'> {
+interface RestoreButtonProps extends Pick<ButtonProps, 'testID' | 'icon'> {
   restore: RecoveryRestore;
   /** Looked up here. */
   label: string;
-  icon?: IconName;
   primary?: boolean;
   onPress: () => void;
 }
 
 /** Rests while a request runs: they go one at a time. */
-export function RestoreButton({ restore, label, icon, primary = false, onPress, ...props }: RestoreButtonProps) {
+export function RestoreButton({ restore, label, primary = false, onPress, ...props }: RestoreButtonProps) {
   const { copy } = useMobileCopy();
   const scrollTo = useSheetScroll();
   return (
@@ -30,8 +29,6 @@ export function RestoreButton({ restore, label, icon, primary = false, onPress, 
         scrollTo(0);
         onPress();
       }}
-    >
-      {icon && <Icon name={icon} size={20} color={primary ? GN_ACCENTS.onLime : INK_SURFACES.text} />}
-    </Button>
+    />
   );
 }

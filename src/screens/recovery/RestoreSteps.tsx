@@ -66,9 +66,7 @@ export function RestoreOutcome({ restore, onOpenHours }: { restore: RecoveryRest
         />
       )}
       {onOpenHours && (
-        <Button testID="restore-hours" label={copy('Vezi orele mele')} onPress={onOpenHours}>
-          <Icon name="time-outline" size={20} color={GN_ACCENTS.onLime} />
-        </Button>
+        <Button testID="restore-hours" icon="time-outline" label={copy('Vezi orele mele')} onPress={onOpenHours} />
       )}
     </>
   );

@@ -1,9 +1,6 @@
-import { ActivityIndicator } from 'react-native';
 import { Button } from '@/components/Button';
-import { Icon } from '@/components/Icon';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS } from '@/theme/ink';
 import { VisitOfEndedSession } from '../session/VisitOfEndedSession';
 import { FullScreenNotice } from './FullScreenNotice';
 
@@ -29,16 +26,11 @@ export function MandatoryUpdateGate({ updateState, authUpgradeRequired = false }
     <FullScreenNotice title={copy('Actualizare obligatorie')} text={text}>
       <VisitOfEndedSession hasToUpdate />
       <Button
+        icon="download-outline"
         label={isDownloading ? copy('Se pregătește actualizarea...') : copy('Instalează actualizarea')}
-        isDisabled={isDownloading}
+        isBusy={isDownloading}
         onPress={updateState.openMandatoryUpdateLink}
-      >
-        {isDownloading ? (
-          <ActivityIndicator size="small" color={GN_ACCENTS.onLime} />
-        ) : (
-          <Icon name="download-outline" size={20} color={GN_ACCENTS.onLime} />
-        )}
-      </Button>
+      />
     </FullScreenNotice>
   );
 }

@@ -1,11 +1,9 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '@/components/Button';
-import { Icon } from '@/components/Icon';
 import { Sentry } from '@/config/sentry';
 import { useMobileCopy } from '@/i18n';
 import { logStartupError } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { GN_ACCENTS } from '@/theme/ink';
 import { FullScreenNotice } from './FullScreenNotice';
 import { getUserFriendlyMessage } from './rootErrorText';
 
@@ -47,9 +45,7 @@ function RootErrorScreen({ error, onRetry }: { error: RootErrorState['error']; o
   const { copy } = useMobileCopy();
   return (
     <FullScreenNotice title={copy('A apărut o eroare')} text={getUserFriendlyMessage(error)}>
-      <Button label={copy('Încearcă din nou')} onPress={onRetry}>
-        <Icon name="refresh" size={20} color={GN_ACCENTS.onLime} />
-      </Button>
+      <Button icon="refresh" label={copy('Încearcă din nou')} onPress={onRetry} />
     </FullScreenNotice>
   );
 }

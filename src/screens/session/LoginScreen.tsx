@@ -1,6 +1,6 @@
 import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { ActivityIndicator, KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
+import { KeyboardAvoidingView, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BrandRing } from '@/components/BrandRing';
 import { Button } from '@/components/Button';
@@ -167,19 +167,12 @@ export function LoginScreen() {
             </FontScaleText>
           )}
           <Button
-            accessibilityLabel={copy('Conectare')}
-            aria-busy={isBusy}
-            isDisabled={isBusy}
-            label={isBusy ? undefined : copy('Conectare')}
+            icon="log-in-outline"
+            isBusy={isBusy}
+            label={copy('Conectare')}
             onPress={handleLogin}
             testID="login-btn"
-          >
-            {isBusy ? (
-              <ActivityIndicator color={GN_ACCENTS.onLime} />
-            ) : (
-              <Icon name="log-in-outline" size={20} color={GN_ACCENTS.onLime} />
-            )}
-          </Button>
+          />
           <FontScaleText style={[type.small, type.centred]}>
             <CompanyName />
           </FontScaleText>

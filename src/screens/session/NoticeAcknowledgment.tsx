@@ -1,13 +1,6 @@
 import { router } from 'expo-router';
 import { useRef, useState } from 'react';
-import {
-  ActivityIndicator,
-  KeyboardAvoidingView,
-  type LayoutChangeEvent,
-  ScrollView,
-  StyleSheet,
-  View,
-} from 'react-native';
+import { KeyboardAvoidingView, type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
@@ -29,7 +22,7 @@ import {
   WorkerNoticeRequestError,
 } from '@/services/workerSession/workerNoticeClient';
 import { useAuthStore, type WorkerNoticeChoice } from '@/store/authStore';
-import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { TONES } from '@/theme/ink';
 import { type SignatureStroke, signatureHasInk, signatureSvg } from '@/utils/fingerSignature';
 import { ContinueWithoutNotice } from './NoticeNotPublished';
 import { formatDay } from './noticeTexts';
@@ -237,16 +230,13 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         <View style={styles.group}>
           <Button
             size="lg"
-            accessibilityLabel={copy('Am primit')}
-            aria-busy={isBusy}
-            isDisabled={!hasReadToEnd || isBusy}
-            label={isBusy ? undefined : copy('Am primit')}
+            isBusy={isBusy}
+            isDisabled={!hasReadToEnd}
+            label={copy('Am primit')}
             onPress={send}
             variant={missing ? 'secondary' : 'primary'}
             testID="firm-notice-acknowledge"
-          >
-            {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
-          </Button>
+          />
           <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
             {hasReadToEnd
               ? missing && copy(HINTS[missing].below)

@@ -7,7 +7,6 @@ import { share } from '#platform/share';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SavedSignature } from '@/components/FingerSignaturePad';
-import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
@@ -90,9 +89,12 @@ function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProp
         </FontScaleText>
         <FontScaleText style={type.body}>{line}</FontScaleText>
         {signature && <SavedSignature svg={signature} />}
-        <Button label={copy('Trimite sau păstrează')} onPress={shareNotice} testID="notice-document-share">
-          <Icon name="share-social-outline" size={20} color={GN_ACCENTS.onLime} />
-        </Button>
+        <Button
+          icon="share-social-outline"
+          label={copy('Trimite sau păstrează')}
+          onPress={shareNotice}
+          testID="notice-document-share"
+        />
         <Button
           variant="secondary"
           label={copy('Schimbă alegerea')}

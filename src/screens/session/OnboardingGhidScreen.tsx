@@ -54,13 +54,7 @@ export function OnboardingGhidScreen() {
     router.replace('/');
   };
   return (
-    <ActionPage
-      actions={
-        <Button size="lg" label={copy('Am înțeles, începe')} onPress={finish}>
-          <Icon name="checkmark" size={22} color={GN_ACCENTS.onLime} />
-        </Button>
-      }
-    >
+    <ActionPage actions={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
       <View style={styles.intro}>
         <View style={styles.badge}>
           <Icon name="sparkles" size={28} color={GN_ACCENTS.lime} />

@@ -1,4 +1,4 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
@@ -84,12 +84,11 @@ export function PermissionGroupRow({
         <Button
           variant="secondary"
           accessibilityLabel={`${action}: ${title}`}
+          isBusy={isRequesting}
           isDisabled={isBusy}
-          label={isRequesting ? undefined : action}
+          label={action}
           onPress={onRequest}
-        >
-          {isRequesting && <ActivityIndicator color={INK_SURFACES.text} />}
-        </Button>
+        />
       )}
     </View>
   );

@@ -15,7 +15,7 @@ import { useMobileCopy } from '@/i18n';
 import { isGuideSeen } from '@/services/workerSession/guideSeen';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { timers } from '@/utils/time';
 import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
@@ -104,24 +104,20 @@ function PermissionsSetupScreenContent() {
         <Button
           variant={canContinue ? 'secondary' : 'primary'}
           accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
-          aria-busy={flow.isBusy}
-          isDisabled={flow.isBusy}
+          isBusy={flow.isBusy}
           label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
           onPress={flow.handleEnableAll}
           testID="permissions-enable-all-btn"
-        >
-          {flow.isBusy && <ActivityIndicator color={canContinue ? INK_SURFACES.text : GN_ACCENTS.onLime} />}
-        </Button>
+        />
       )}
       {canContinue ? (
         <Button
+          icon="arrow-forward"
           isDisabled={isLoading}
           label={copy('Continuă')}
           onPress={handleContinue}
           testID="permissions-continue-btn"
-        >
-          <Icon name="arrow-forward" size={20} color={GN_ACCENTS.onLime} />
-        </Button>
+        />
       ) : (
         <>
           <FontScaleText style={[type.small, type.centred]}>

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
@@ -159,19 +159,12 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
         />
         <Button
           size="lg"
-          accessibilityLabel={copy('Pornește Orvanta')}
-          aria-busy={isBusy}
-          isDisabled={isBusy}
-          label={isBusy ? undefined : copy('Pornește Orvanta')}
+          icon="time-outline"
+          isBusy={isBusy}
+          label={copy('Pornește Orvanta')}
           onPress={() => accept({ hasRead })}
           testID="consent-accept-btn"
-        >
-          {isBusy ? (
-            <ActivityIndicator color={GN_ACCENTS.onLime} />
-          ) : (
-            <Icon name="time-outline" size={22} color={GN_ACCENTS.onLime} />
-          )}
-        </Button>
+        />
         <Button
           variant="secondary"
           isDisabled={isBusy}

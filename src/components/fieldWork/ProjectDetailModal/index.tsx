@@ -72,11 +72,10 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
           {coords && (
             <Button
               accessibilityLabel={copy('Navighează către {{name}}', { name: title })}
+              icon="navigate"
               label={copy('Navighează cu harta')}
               onPress={() => navigateTo(coords)}
-            >
-              <Icon name="navigate" size={18} color={GN_ACCENTS.onLime} />
-            </Button>
+            />
           )}
         </View>
         <View style={styles.section}>
@@ -107,12 +106,11 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
           ) : (
             <Button
               accessibilityLabel={copy('Cere materiale pentru {{name}}', { name: title })}
+              icon="cube-outline"
               label={copy('Cere materiale')}
               onPress={askForMaterials}
               variant="secondary"
-            >
-              <Icon name="cube-outline" size={18} color={INK_SURFACES.text} />
-            </Button>
+            />
           )}
         </View>
       </View>

@@ -3,7 +3,6 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { look } from '@/components/hours/look';
-import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
@@ -118,9 +117,8 @@ function Doors({ open }: HomeUpdates) {
           onPress={() => open(route)}
           size="sm"
           variant="secondary"
-        >
-          <Icon name={icon} size={18} color={INK_SURFACES.text} />
-        </Button>
+          icon={icon}
+        />
       ))}
     </View>
   );

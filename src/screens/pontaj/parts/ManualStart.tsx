@@ -5,7 +5,7 @@ import { type } from '@/components/pageStyles';
 import { ScalePressable } from '@/components/pontaj/ScalePressable';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import type { PontajScreenState } from '../state/usePontajScreen';
 
 export const RECOVERING_HINT =
@@ -47,9 +47,12 @@ export function ManualStart({ screen }: { screen: PontajScreenState }) {
       </ScalePressable>
       <FontScaleText style={[type.small, type.centred]}>{copy(hintOf(screen))}</FontScaleText>
       {offersPhoto && (
-        <Button label={copy('Check-in manual (fara GPS)')} onPress={actions.handlePhotoCheckIn} variant="secondary">
-          <Icon name="camera-outline" size={20} color={INK_SURFACES.text} />
-        </Button>
+        <Button
+          icon="camera-outline"
+          label={copy('Check-in manual (fara GPS)')}
+          onPress={actions.handlePhotoCheckIn}
+          variant="secondary"
+        />
       )}
     </View>
   );
