@@ -1,9 +1,10 @@
-import { View, type ViewProps } from 'react-native';
+import type { ReactNode } from 'react';
+import { View } from 'react-native';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useSheetScroll } from '@/components/WorkerSheet';
 import { styles } from './parts';
-import { RestoreButton } from './RestoreButton';
+import { RestoreButton, type RestoreButtonProps } from './RestoreButton';
 import type { Message } from './restoreViews';
 import type { RecoveryRestore } from './useRecoveryRestore';
 
@@ -80,31 +81,54 @@ export function RestoreActions({ restore }: { restore: RecoveryRestore }) {
   );
 }
 
-/** Before a step that cannot be taken back. It often appears beyond the sheet's edge. */
-function Question(props: Pick<ViewProps, 'testID' | 'children'>) {
+interface FinalStepProps {
+  restore: RecoveryRestore;
+  step: NonNullable<RecoveryRestore['asking']>;
+  /** What leads to the question. */
+  button: Omit<RestoreButtonProps, 'restore' | 'onPress'>;
+  title: string;
+  confirm: Omit<RestoreButtonProps, 'restore'>;
+  refuse: Pick<RestoreButtonProps, 'testID' | 'label'>;
+  testID?: string;
+  children: ReactNode;
+}
+
+/** A step that cannot be taken back: the worker is asked first. The question often appears beyond the sheet's edge. */
+function FinalStep({ restore, step, button, title, confirm, refuse, testID, children }: FinalStepProps) {
   const scrollTo = useSheetScroll();
-  return <View {...props} style={styles.card} onLayout={({ nativeEvent }) => scrollTo(nativeEvent.layout.y)} />;
+  if (restore.asking !== step) {
+    return <RestoreButton {...button} restore={restore} onPress={() => restore.confirmFirst(step)} />;
+  }
+  return (
+    <View testID={testID} style={styles.card} onLayout={({ nativeEvent }) => scrollTo(nativeEvent.layout.y)}>
+      <CopyText accessibilityRole="header" style={type.heading}>
+        {title}
+      </CopyText>
+      {children}
+      <RestoreButton {...confirm} restore={restore} />
+      <RestoreButton {...refuse} restore={restore} onPress={() => restore.confirmFirst(null)} />
+    </View>
+  );
 }
 
 /** The point of no return. */
 function Move({ restore }: { restore: RecoveryRestore }) {
-  if (restore.asking !== 'transfer') {
-    return (
-      <RestoreButton
-        testID="restore-transfer"
-        restore={restore}
-        primary
-        icon="phone-portrait-outline"
-        label="Mută pontajul aici"
-        onPress={() => restore.confirmFirst('transfer')}
-      />
-    );
-  }
+  const look = { primary: true, icon: 'phone-portrait-outline' } as const;
   return (
-    <Question testID="restore-transfer-confirmation">
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Muți pontajul pe acest telefon?
-      </CopyText>
+    <FinalStep
+      restore={restore}
+      step="transfer"
+      button={{ ...look, testID: 'restore-transfer', label: 'Mută pontajul aici' }}
+      testID="restore-transfer-confirmation"
+      title="Muți pontajul pe acest telefon?"
+      confirm={{
+        ...look,
+        testID: 'restore-transfer-confirm',
+        label: 'Da, mută pontajul aici',
+        onPress: () => restore.run('restore'),
+      }}
+      refuse={{ testID: 'restore-transfer-later', label: 'Nu acum' }}
+    >
       <CopyText style={type.body}>
         Telefonul vechi nu va mai putea trimite pontaje. Datele sale nu se șterg. Mutarea nu poate fi anulată din
         aplicație.
@@ -112,90 +136,43 @@ function Move({ restore }: { restore: RecoveryRestore }) {
       <CopyText style={type.muted}>
         Continuă doar pe un telefon fără pontaje locale. Nu înlocuim date deja înregistrate.
       </CopyText>
-      <RestoreButton
-        testID="restore-transfer-confirm"
-        restore={restore}
-        primary
-        icon="phone-portrait-outline"
-        label="Da, mută pontajul aici"
-        onPress={() => restore.run('restore')}
-      />
-      <RestoreButton
-        testID="restore-transfer-later"
-        restore={restore}
-        label="Nu acum"
-        onPress={() => restore.confirmFirst(null)}
-      />
-    </Question>
+    </FinalStep>
   );
 }
 
 /** For a restore that cannot end, or that another would have to finish: the phone records again without it. */
 export function Leaving(props: { restore: RecoveryRestore; question: Message; isPrimary?: boolean }) {
-  const { restore, question, isPrimary = false } = props;
-  if (restore.asking !== 'leave') {
-    return (
-      <RestoreButton
-        testID="restore-leave"
-        restore={restore}
-        primary={isPrimary}
-        label="Oprește recuperarea"
-        onPress={() => restore.confirmFirst('leave')}
-      />
-    );
-  }
+  const { restore, question, isPrimary } = props;
   return (
-    <Question>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        {question.title}
-      </CopyText>
+    <FinalStep
+      restore={restore}
+      step="leave"
+      button={{ testID: 'restore-leave', label: 'Oprește recuperarea', primary: isPrimary }}
+      title={question.title}
+      confirm={{
+        testID: 'restore-leave-confirm',
+        label: 'Da, oprește recuperarea',
+        primary: true,
+        onPress: restore.leave,
+      }}
+      refuse={{ testID: 'restore-leave-later', label: 'Nu acum' }}
+    >
       <CopyText style={type.body}>{question.body}</CopyText>
-      <RestoreButton
-        testID="restore-leave-confirm"
-        restore={restore}
-        primary
-        label="Da, oprește recuperarea"
-        onPress={restore.leave}
-      />
-      <RestoreButton
-        testID="restore-leave-later"
-        restore={restore}
-        label="Nu acum"
-        onPress={() => restore.confirmFirst(null)}
-      />
-    </Question>
+    </FinalStep>
   );
 }
 
 function Cancellation({ restore }: { restore: RecoveryRestore }) {
-  if (restore.asking !== 'cancel') {
-    return (
-      <RestoreButton
-        testID="restore-cancel"
-        restore={restore}
-        label="Anulează cererea"
-        onPress={() => restore.confirmFirst('cancel')}
-      />
-    );
-  }
   return (
-    <Question>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Anulezi cererea de recuperare?
-      </CopyText>
+    <FinalStep
+      restore={restore}
+      step="cancel"
+      button={{ testID: 'restore-cancel', label: 'Anulează cererea' }}
+      title="Anulezi cererea de recuperare?"
+      confirm={{ testID: 'restore-cancel-confirm', label: 'Da, anulează cererea', onPress: restore.cancel }}
+      refuse={{ testID: 'restore-keep', label: 'Păstrează cererea' }}
+    >
       <CopyText style={type.body}>Oprești doar această cerere. Nu ștergem pontaje sau copii de recuperare.</CopyText>
-      <RestoreButton
-        testID="restore-cancel-confirm"
-        restore={restore}
-        label="Da, anulează cererea"
-        onPress={restore.cancel}
-      />
-      <RestoreButton
-        testID="restore-keep"
-        restore={restore}
-        label="Păstrează cererea"
-        onPress={() => restore.confirmFirst(null)}
-      />
-    </Question>
+    </FinalStep>
   );
 }

@@ -5,7 +5,7 @@ import { useMobileCopy } from '@/i18n';
 
 import type { RecoveryRestore } from './useRecoveryRestore';
 
-interface RestoreButtonProps extends Pick<ButtonProps, 'testID' | 'icon'> {
+export interface RestoreButtonProps extends Pick<ButtonProps, 'testID' | 'icon'> {
   restore: RecoveryRestore;
   /** Looked up here. */
   label: string;
