@@ -1,21 +1,9 @@
-import {
-  commitAttendanceReviewRecoveryPage,
-  readAttendanceReviewRecoveryPage,
-} from '@/database/offlineV2/attendanceReviewRecovery';
 import { setCaptureReceiptOperation } from '@/database/offlineV2/store/reviewSettlement';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
-import { capturedReceiptOperation, checkedRestoreReceipts } from '@/services/offlineSync/attendanceReceiptChecks';
+import { capturedReceiptOperation } from '@/services/offlineSync/attendanceReceiptChecks';
 
 /** What lets a synchronisation bring what the company holds as official, and what its people decided of doubtful visits. */
 export function connectAttendanceRecords() {
   setCaptureReceiptOperation(capturedReceiptOperation);
-  return {
-    officialAttendanceMirror: { pullOfficialAttendanceChanges },
-    attendanceReviewRecovery: {
-      readAttendanceReviewRecoveryPage,
-      commitAttendanceReviewRecoveryPage,
-      capturedReceiptOperation,
-      checkedRestoreReceipts,
-    },
-  };
+  return { officialAttendanceMirror: { pullOfficialAttendanceChanges } };
 }

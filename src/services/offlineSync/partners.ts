@@ -4,7 +4,6 @@ import type { DiagnosticsSource } from '@/services/evidence/telemetry/types';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { PartnerRegistry } from '@/utils/partners';
 import type { OfficialAttendanceMirror } from './pull/officialAttendance';
-import type { AttendanceReviewRecovery } from './pull/reviewResolutions';
 
 /** The services that the engine leans on, handed over at the start of the application. */
 export interface OfflineSyncPartners {
@@ -28,7 +27,6 @@ export interface OfflineSyncPartners {
   attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
   localRecoveryBackupService: { createAutomaticBackupIfDue(): Promise<unknown> };
   officialAttendanceMirror: OfficialAttendanceMirror;
-  attendanceReviewRecovery: AttendanceReviewRecovery;
   /** Recordings and photos wait until the attendance has gone. */
   drainMobileAgentRelease1Media(): Promise<void>;
   /** Sources of evidence. Without one, its passes have nothing to send. */

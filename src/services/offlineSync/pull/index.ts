@@ -87,17 +87,13 @@ async function pullAttendanceRecords({ engine, bootstrap }: PullScope, result: P
       recordNonFatal(`official_attendance_display: ${safeMessageOf(error)}`);
     }
   }
-  if (findOfflineSyncPartner('attendanceReviewRecovery')) {
-    const skipped: string[] = [];
-    try {
-      result.pulled += await engine.pullAttendanceReviewResolutions(session.sessionId, (reason) =>
-        skipped.push(reason),
-      );
-    } catch (error) {
-      result.errors.push(`attendance_review_recovery: ${safeMessageOf(error)}`);
-    }
-    if (skipped.length > 0) recordNonFatal(`attendance_review_recovery: ${skipped.join(', ')}`);
+  const skipped: string[] = [];
+  try {
+    result.pulled += await engine.pullAttendanceReviewResolutions(session.sessionId, (reason) => skipped.push(reason));
+  } catch (error) {
+    result.errors.push(`attendance_review_recovery: ${safeMessageOf(error)}`);
   }
+  if (skipped.length > 0) recordNonFatal(`attendance_review_recovery: ${skipped.join(', ')}`);
 }
 
 /** Why a core that has a visit open does not look where its worker is. */

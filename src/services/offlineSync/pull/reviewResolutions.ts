@@ -1,59 +1,28 @@
-import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { openOfflineV2Database } from '@/database/findLedger';
 import type { ReviewResolutionInput } from '@/database/offlineV2';
+import {
+  type AttendanceReviewPage,
+  type AttendanceReviewScope,
+  commitAttendanceReviewRecoveryPage,
+  readAttendanceReviewRecoveryPage,
+} from '@/database/offlineV2/attendanceReviewRecovery';
 import { isExactAttendanceReviewResolution } from '@/database/offlineV2/reviewRules';
+import type { StoredRow } from '@/database/offlineV2/store/rows';
 import { callAs } from '@/services/foundation/callAs';
 import { captureSession } from '@/store/signedIn';
 import { trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
+import { capturedReceiptOperation, checkedRestoreReceipts } from '../attendanceReceiptChecks';
 import type { OfflineSyncService } from '../offlineSyncService';
-import { offlineSyncPartner } from '../partners';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { safeMessageOf } from '../reporting';
 import { withTimeout } from '../timing';
-
-export interface ReviewScope {
-  companyId: string;
-  workerId: string;
-  authorityKey: string;
-}
-
-type StoredRow = Record<string, SqlValue>;
-
-export interface ReviewPage {
-  /** What is stored of the place that was reached; null before the first page. */
-  checkpoint: string | null;
-  rows: StoredRow[];
-  next: { createdAt: number; outboxId: string } | null;
-}
-
-/** Reads the attendance that waits for a person page by page, and closes what a person has decided. */
-export interface AttendanceReviewRecovery<Page extends ReviewPage = ReviewPage> {
-  readAttendanceReviewRecoveryPage(db: SqliteConnection, scope: ReviewScope, limit: number): Promise<Page>;
-  /** Answers how many rows were closed. */
-  commitAttendanceReviewRecoveryPage(
-    db: SqliteConnection,
-    scope: ReviewScope,
-    page: Page,
-    resolutions: ReviewResolutionInput[],
-    isCurrent: () => boolean,
-    now: number,
-  ): Promise<number>;
-  /** The operation as it was sent. Throws for a row that contradicts itself, or alone is too large for a question. */
-  capturedReceiptOperation(
-    row: StoredRow,
-    owner: Pick<ReviewScope, 'companyId' | 'workerId'>,
-  ): AttendanceReceiptOperation;
-  /** Throws unless the answer has exactly one fitting result for each operation. */
-  checkedRestoreReceipts(operations: AttendanceReceiptOperation[], answer: unknown): AttendanceReceiptResult[];
-}
 
 interface SentRow {
   row: StoredRow;
   operation: AttendanceReceiptOperation;
 }
 
-const PAGE_ROWS = 50;
 const MAX_BYTES = 1_048_576;
 const CHANGED = 'attendance_review_recovery_authority_changed';
 
@@ -75,13 +44,12 @@ export async function pullAttendanceReviewResolutions(
   const db = await openOfflineV2Database();
   if (!db) throw new Error('attendance_review_recovery_database_unavailable');
 
-  const recovery = offlineSyncPartner('attendanceReviewRecovery');
   const scope = { companyId, workerId, authorityKey };
-  const page = await recovery.readAttendanceReviewRecoveryPage(db, scope, PAGE_ROWS);
+  const page = await readAttendanceReviewRecoveryPage(db, scope);
   assertCurrent();
   if (page.rows.length === 0 && page.checkpoint === null) return 0;
 
-  const { sent, next } = takeRows(page, (row) => recovery.capturedReceiptOperation(row, scope), onSkipped);
+  const { sent, next } = takeRows(page, (row) => capturedReceiptOperation(row, scope), onSkipped);
   const operations = sent.map(({ operation }) => operation);
   let resolutions: ReviewResolutionInput[] = [];
   if (operations.length > 0) {
@@ -89,12 +57,12 @@ export async function pullAttendanceReviewResolutions(
     const call = callAs(session, 'attendanceMobileIngest:lookupExactReceipts', question, 'query');
     const answer = await withTimeout(call);
     assertCurrent();
-    const receipts = recovery.checkedRestoreReceipts(operations, answer);
+    const receipts = checkedRestoreReceipts(operations, answer);
     resolutions = sent.flatMap((one) => resolutionOf(scope, one, receipts) ?? []);
   }
   assertCurrent();
   const now = phoneTime.now();
-  const resolved = await recovery.commitAttendanceReviewRecoveryPage(
+  const resolved = await commitAttendanceReviewRecoveryPage(
     db,
     scope,
     { ...page, next },
@@ -108,14 +76,14 @@ export async function pullAttendanceReviewResolutions(
 
 /** As many rows as fit into one question. A row that cannot be asked about must not keep the later ones waiting. */
 function takeRows(
-  page: ReviewPage,
+  page: AttendanceReviewPage,
   capture: (row: StoredRow) => AttendanceReceiptOperation,
   onSkipped: (reason: string) => void,
-): { sent: SentRow[]; next: ReviewPage['next'] } {
+): { sent: SentRow[]; next: AttendanceReviewPage['next'] } {
   const sent: SentRow[] = [];
   // The opening bracket; each operation is followed by a comma, or by the closing one.
   let bytes = 1;
-  let next: ReviewPage['next'] = null;
+  let next: AttendanceReviewPage['next'] = null;
   for (const row of page.rows) {
     const place = { createdAt: Number(row.created_at), outboxId: String(row.outbox_id) };
     try {
@@ -133,7 +101,7 @@ function takeRows(
 
 /** Null while nobody has decided. */
 function resolutionOf(
-  { companyId, workerId }: ReviewScope,
+  { companyId, workerId }: AttendanceReviewScope,
   { row, operation }: SentRow,
   receipts: AttendanceReceiptResult[],
 ): ReviewResolutionInput | null {
