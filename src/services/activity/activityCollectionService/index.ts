@@ -6,21 +6,23 @@ import type { CollectionGeofence } from '@/services/timeTracking/timeTrackingSer
 import { attempt } from '@/utils/attempt';
 import { activitySegmentService } from '../activitySegmentService';
 import { PrivacyWatch } from '../privacyWatch';
-import { gpsHealthOf, isOnSite, lastLocationOf, realTimeUpdateOf, stateOf, takeSegmentDelta } from './readings';
+import {
+  type ActivityRealTimeUpdate,
+  gpsHealthOf,
+  isOnSite,
+  lastLocationOf,
+  realTimeUpdateOf,
+  stateOf,
+  takeSegmentDelta,
+} from './readings';
 import { CollectionRun } from './run';
 import { SampleWriter } from './sampleWriter';
 import { syncQuietly } from './schedule';
 import { hasOpenVisit } from './sources';
-import type {
-  ActivityRealTimeUpdate,
-  ActivitySample,
-  Classified,
-  CollectionContext,
-  CollectionFix,
-  DailyActivitySummary,
-} from './types';
+import type { ActivitySample, Classified, CollectionContext, CollectionFix, DailyActivitySummary } from './types';
 
 export { getActivityEmoji, getActivityLabel } from './labels';
+export type { ActivityCollectionState, GpsHealth } from './readings';
 export type * from './types';
 
 type Listener = (update: ActivityRealTimeUpdate) => void;

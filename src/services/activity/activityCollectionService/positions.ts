@@ -10,6 +10,7 @@ const NOWHERE = { latitude: Number.NaN, longitude: Number.NaN };
 export class Positions {
   fix: CollectionFix | null = null;
   readonly health = {
+    /** Readers also know "permission_denied" and "failed", which only the native core could find out. */
     status: 'inactive',
     samplesCollected: 0,
     samplesSkipped: 0,

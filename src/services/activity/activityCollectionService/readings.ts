@@ -4,8 +4,11 @@ import { getActivityEmoji, getActivityLabel } from './labels';
 import { Positions } from './positions';
 import { checkGeofence } from './rules';
 import { type CollectionRun, UNCLASSIFIED } from './run';
-import type { ActivityCollectionState, ActivityRealTimeUpdate, GpsHealth, SegmentDeltaSnapshot } from './types';
 
+export type GpsHealth = ReturnType<typeof gpsHealthOf>;
+export type ActivityCollectionState = ReturnType<typeof stateOf>;
+export type SegmentDeltaSnapshot = ReturnType<typeof takeSegmentDelta>;
+export type ActivityRealTimeUpdate = ReturnType<typeof realTimeUpdateOf>;
 // What others may know of a run. Of one that has ended remain its floors, its intensity and how the GPS served it.
 
 type Run = CollectionRun | null;
@@ -20,7 +23,7 @@ export function isOnSite(run: Run): boolean | null {
   return run && place && checkGeofence(run.context.geofence, place);
 }
 
-export function gpsHealthOf(run: Run, latest: Run): GpsHealth {
+export function gpsHealthOf(run: Run, latest: Run) {
   const fix = run?.positions.fix;
   return {
     ...(latest?.positions ?? new Positions()).health,
@@ -32,7 +35,7 @@ export function gpsHealthOf(run: Run, latest: Run): GpsHealth {
   };
 }
 
-export function stateOf(run: Run, latest: Run): ActivityCollectionState {
+export function stateOf(run: Run, latest: Run) {
   const { activity, confidence } = run?.classified ?? UNCLASSIFIED;
   const { workerId = null, projectId = null, timeEntryId = null } = run?.context ?? {};
   return {
@@ -47,6 +50,7 @@ export function stateOf(run: Run, latest: Run): ActivityCollectionState {
     workerId,
     projectId,
     timeEntryId,
+    // With which the run was started; the other turns into the server's.
     localEntryId: run?.localEntryId ?? null,
     sessionStartTime: run?.startedAt ?? null,
     gpsStatus: gpsHealthOf(run, latest).status,
@@ -54,7 +58,7 @@ export function stateOf(run: Run, latest: Run): ActivityCollectionState {
 }
 
 /** Since the last call. */
-export function takeSegmentDelta(run: Run): SegmentDeltaSnapshot {
+export function takeSegmentDelta(run: Run) {
   const totals = { steps: run?.steps ?? 0, distance: run?.distance ?? 0, floors: run?.floorCounter.floors ?? 0 };
   const told = run?.told ?? totals;
   if (run) run.told = totals;
@@ -68,7 +72,7 @@ export function takeSegmentDelta(run: Run): SegmentDeltaSnapshot {
   };
 }
 
-export function realTimeUpdateOf(run: CollectionRun): ActivityRealTimeUpdate {
+export function realTimeUpdateOf(run: CollectionRun) {
   const { context, classified, positions } = run;
   const place = lastLocationOf(run);
   return {

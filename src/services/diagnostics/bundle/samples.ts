@@ -6,28 +6,13 @@ import type { DiagnosticsOwner } from '../truth/owner';
 export const SAMPLE_LIMIT = 180;
 const UNSYNCED_LIMIT = 120;
 
-/** A stored sample, without where it was taken. */
-export interface SampleEntry {
-  id: string;
-  timestamp: number;
-  activityType: string | null;
-  stepsSinceLast: number | null;
-  speed: number | null;
-  floorsClimbed: number | null;
-  pressureHpa: number | null;
-  provider: string | null;
-  classificationSource: string | null;
-  syncedLocation: 0 | 1;
-  syncedActivity: 0 | 1;
-  hasGps: boolean;
-}
-
+export type SampleEntry = ReturnType<typeof toSampleEntry>;
 export type ShortSampleEntry = Omit<SampleEntry, 'floorsClimbed' | 'pressureHpa' | 'provider' | 'classificationSource'>;
 
 const toFlag = (value: unknown): 0 | 1 => (Number(value ?? 0) >= 1 ? 1 : 0);
 
-/** Rows of earlier versions lack some members. */
-export function toSampleEntry(row: Partial<Record<keyof LocationSample, unknown>>): SampleEntry {
+/** A stored sample, without where it was taken. Rows of earlier versions lack some members. */
+export function toSampleEntry(row: Partial<Record<keyof LocationSample, unknown>>) {
   return {
     id: String(row.id ?? ''),
     timestamp: finiteOrNull(Number(row.timestamp ?? 0)) ?? 0,

@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import type { IncidentMarkOptions } from '@/services/evidence/telemetry/types';
 import { createChain } from '@/utils/async';
 import { toLimit } from '@/utils/storedRecords';
 import { phoneTime } from '@/utils/time';
@@ -9,14 +10,6 @@ import {
   normalizeDiagnosticsIncidentOwner,
 } from './incident';
 import { IncidentQueue, type IncidentResolution, newIncidentId } from './queue';
-
-export interface MarkSyncedOptions {
-  owner: IncidentOwner;
-  /** Whether the worker who sent them is still signed in. */
-  isScopeCurrent(): boolean;
-  /** The JSON of each incident as it was sent, by its local key. */
-  expectedSnapshots: Record<string, string>;
-}
 
 const KEY = '@diagnostics_incident_queue_v1';
 
@@ -56,7 +49,7 @@ export class DiagnosticsIncidentStore {
 
   async markSynced(
     localIncidentKeys: readonly string[],
-    { owner, isScopeCurrent, expectedSnapshots }: MarkSyncedOptions,
+    { owner, isScopeCurrent, expectedSnapshots }: IncidentMarkOptions,
   ): Promise<void> {
     const sender = normalizeDiagnosticsIncidentOwner(owner);
     if (!sender || localIncidentKeys.length === 0) return;

@@ -34,7 +34,7 @@ async function getSoleOfflineV2OpenEntryWorkerId(): Promise<string | null> {
       `SELECT worker_id AS workerId FROM time_entries_v2 e WHERE ${OPEN_ENTRY}
         ORDER BY check_in_ts DESC LIMIT 20`,
     );
-    return onlyWorkerOf(open?.map(({ workerId }) => workerId));
+    return onlyOne(open?.map(({ workerId }) => workerId));
   } catch {
     return null;
   }
@@ -43,15 +43,16 @@ async function getSoleOfflineV2OpenEntryWorkerId(): Promise<string | null> {
 async function getSoleLegacyOpenEntryWorkerId(): Promise<string | null> {
   try {
     const open = await findOfflineSyncPartner('offlineDb')?.getOpenTimeEntries();
-    return onlyWorkerOf(open?.map(({ worker_id }) => worker_id));
+    return onlyOne(open?.map(({ worker_id }) => worker_id));
   } catch {
     return null;
   }
 }
 
-function onlyWorkerOf(ids: unknown[] = []): string | null {
-  const workers = new Set(ids.map(trimmedOrNull).filter((id) => id !== null));
-  return workers.size === 1 ? [...workers][0]! : null;
+/** The one id that the rows agree on. */
+export function onlyOne(ids: unknown[] = []): string | null {
+  const different = new Set(ids.map(trimmedOrNull).filter((id) => id !== null));
+  return different.size === 1 ? [...different][0]! : null;
 }
 
 /** The convergence run of the start that has to come first; a run that was given up blocks nobody. */

@@ -1,5 +1,5 @@
+import { onlyOne } from '@/services/offlineSync/nativeRoad/scope';
 import { resolveCriticalTelemetryContext } from '@/services/offlineSync/session';
-import { trimmedOrNull } from '@/utils/plainData';
 import { type LocalRecords, ownedBy, readLocalRecords } from './localRecords';
 
 export type WorkerIdSource =
@@ -32,12 +32,6 @@ export async function readRunSeed(): Promise<ConvergenceRunSeed> {
     effectiveWorkerId,
     effectiveWorkerIdSource: source,
   };
-}
-
-/** The one id that the rows agree on. */
-function onlyOne(ids: unknown[]): string | null {
-  const different = new Set(ids.map(trimmedOrNull).filter((id) => id !== null));
-  return different.size === 1 ? [...different][0]! : null;
 }
 
 /** Names the local state that a pass sets out to repair. */
