@@ -85,7 +85,7 @@ test.each([
   expect(result.current.result).toBe(recorded);
 });
 
-test('after a long day he leaves, or has come to the next one, as he says', async () => {
+test('after a long day he leaves, or has come to the next one, as he says, and who says nothing has his time noted', async () => {
   const question = { success: false, worker: ION, question: { asks: 'isNextDay', since: 0 } } as const;
   jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
   const record = jest.spyOn(kioskService, 'processCheckInOut').mockClear().mockResolvedValue({ success: true });
@@ -97,9 +97,13 @@ test('after a long day he leaves, or has come to the next one, as he says', asyn
     act(() => result.current[answer](ION));
     await pass(5000);
   }
+  act(() => result.current.readCard());
+  await pass(0);
+  await pass(15_000);
   expect(record.mock.calls).toEqual([
     ['ion', 'Ion', 'nfc', false],
     ['ion', 'Ion', 'nfc', true],
+    ['ion', 'Ion', 'nfc', false],
   ]);
 });
 

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { haptics } from '#platform/haptics';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useLatest } from '@/hooks/useLatest';
 import { failure, KIOSK_ERRORS } from '@/services/kiosk/errors';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskAuthMethod, KioskAuthResult } from '@/services/kiosk/types';
@@ -62,6 +63,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (worker && !workers.some(({ id }) => id === worker.id)) choose(null);
   }, [worker, workers, choose]);
 
+  const latestConfirm = useLatest(confirm);
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
@@ -69,11 +71,13 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       () => {
         setResult(null);
         if (result.success || result.question) choose(null);
+        // Whether he has come or leaves, whoever decides on such a visit sees when he was here.
+        if (result.worker && result.question?.asks === 'isNextDay') latestConfirm.current(result.worker);
       },
       result.question ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
     );
     return () => timers.clearTimeout(timer);
-  }, [result, choose]);
+  }, [result, choose, latestConfirm]);
 
   // Two workers may have the same PIN: the next one's must not count for a name that somebody left standing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the wait anew
