@@ -19,8 +19,7 @@ import type { useMaterialForm } from './useMaterialForm';
 type DraftProps = { draft: Pick<OpenMaterialDraft<MaterialDraft>, 'value' | 'error'> & { editor: { retry(): void } } };
 type FormProps = { form: ReturnType<typeof useMaterialForm> };
 
-interface FormSheetProps extends DraftProps {
-  form: { isSaved: boolean };
+interface FormSheetProps extends SendPartProps {
   visible: boolean;
   onClose(): void;
   title: string;
@@ -30,8 +29,9 @@ interface FormSheetProps extends DraftProps {
 }
 
 /** The sheet of one form, whose children stand in it once the draft is loaded. */
-export function FormSheet({ form, draft, visible, onClose, title, savedTitle, savedText, children }: FormSheetProps) {
+export function FormSheet(props: FormSheetProps) {
   const { copy } = useMobileCopy();
+  const { form, visible, onClose, title, savedTitle, savedText, children } = props;
   return (
     <WorkerSheet dark scrollable visible={visible} onClose={onClose} title={copy(form.isSaved ? savedTitle : title)}>
       <View style={styles.form}>
@@ -39,12 +39,18 @@ export function FormSheet({ form, draft, visible, onClose, title, savedTitle, sa
           <>
             <View accessibilityLiveRegion="polite" style={layout.row}>
               <Icon name="checkmark-circle-outline" size={28} color={TONES.green.base} />
-              <FontScaleText style={[type.body, layout.grow]}>{copy(savedText)}</FontScaleText>
+              <CopyText style={[type.body, layout.grow]}>{savedText}</CopyText>
             </View>
             <Button label={copy('Gata')} onPress={onClose} />
           </>
         )}
-        {!form.isSaved && (draft.value ? children : <FormNotLoaded draft={draft} />)}
+        {!form.isSaved && !form.draft.value && <FormNotLoaded draft={form.draft} />}
+        {!form.isSaved && form.draft.value && (
+          <>
+            {children}
+            <SendPart {...props} />
+          </>
+        )}
       </View>
     </WorkerSheet>
   );
@@ -106,18 +112,20 @@ export function TaskChips({ form }: FormProps) {
   );
 }
 
-interface SendPartProps extends DraftProps, FormProps {
+interface SendPartProps {
+  form: FormProps['form'] & DraftProps;
   failure: string;
   label: string;
   accessibilityLabel?: string;
   /** Of a form whose earlier send has not come to its end. */
   labelAgain: string;
-  children?: ReactNode;
+  hint?: string;
 }
 
 /** What went wrong, and the button that sends. */
-export function SendPart({ form, draft, failure, label, labelAgain, accessibilityLabel, children }: SendPartProps) {
+function SendPart({ form, failure, label, labelAgain, accessibilityLabel, hint }: SendPartProps) {
   const { copy } = useMobileCopy();
+  const { draft } = form;
   const isFrozen = !!draft.value?.submission;
   const isUnwritten = draft.error === 'write';
   return (
@@ -142,7 +150,7 @@ export function SendPart({ form, draft, failure, label, labelAgain, accessibilit
         isDisabled={!form.canSend}
         onPress={form.send}
       />
-      {children}
+      {hint && !isFrozen && <CopyText style={styles.hint}>{hint}</CopyText>}
     </View>
   );
 }

@@ -11,7 +11,7 @@ import { amountWords } from '@/services/materials/amountWords';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { FormSheet, SendPart, SiteChips, TaskChips } from './FormParts';
+import { FormSheet, SiteChips, TaskChips } from './FormParts';
 import type { UsageForm } from './useUsageForm';
 
 const NARROW = 240;
@@ -22,28 +22,21 @@ interface MaterialUseSheetProps {
   onClose(): void;
 }
 
-export function MaterialUseSheet({ form, visible, onClose }: MaterialUseSheetProps) {
-  const { draft } = form;
-  const { value } = draft;
+export function MaterialUseSheet(sheet: MaterialUseSheetProps) {
+  const { form, onClose } = sheet;
+  const { value } = form.draft;
   return (
     <FormSheet
-      form={form}
-      draft={draft}
-      visible={visible}
-      onClose={onClose}
+      {...sheet}
       title="Am folosit material"
       savedTitle="Am notat"
       savedText="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."
+      failure="Nu s-a putut salva pe telefon. Încearcă din nou."
+      label="Salvează ce am folosit"
+      labelAgain="Reia aceeași înregistrare"
     >
       {value?.submission && <Prepared value={value} form={form} />}
       {value && !value.submission && <UseFields value={value} form={form} onLeave={onClose} />}
-      <SendPart
-        form={form}
-        draft={draft}
-        failure="Nu s-a putut salva pe telefon. Încearcă din nou."
-        label="Salvează ce am folosit"
-        labelAgain="Reia aceeași înregistrare"
-      />
     </FormSheet>
   );
 }

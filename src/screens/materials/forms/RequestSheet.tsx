@@ -9,7 +9,7 @@ import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { LONGEST_NOTES, type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
-import { FormSheet, SendPart, SiteChips, TaskChips } from './FormParts';
+import { FormSheet, SiteChips, TaskChips } from './FormParts';
 import { unitsFor } from './formRules';
 import type { RequestForm } from './useRequestForm';
 
@@ -21,33 +21,23 @@ interface RequestSheetProps {
   onClose(): void;
 }
 
-export function RequestSheet({ form, visible, onClose }: RequestSheetProps) {
-  const { draft } = form;
-  const { value } = draft;
+export function RequestSheet(sheet: RequestSheetProps) {
+  const { form, onClose } = sheet;
+  const { value } = form.draft;
   return (
     <FormSheet
-      form={form}
-      draft={draft}
-      visible={visible}
-      onClose={onClose}
+      {...sheet}
       title="Cerere nouă"
       savedTitle="Salvată pe telefon"
       savedText="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."
+      failure="Cererea nu a putut fi salvată pe telefon. Încearcă din nou."
+      label="Trimite cererea"
+      accessibilityLabel="Trimite cererea de materiale"
+      labelAgain="Reia aceeași cerere"
+      hint="Se trimite singură când ai net. Vezi statusul aici."
     >
       {value?.submission && <Prepared value={value} form={form} />}
       {value && !value.submission && <RequestFields value={value} form={form} onLeave={onClose} />}
-      <SendPart
-        form={form}
-        draft={draft}
-        failure="Cererea nu a putut fi salvată pe telefon. Încearcă din nou."
-        label="Trimite cererea"
-        accessibilityLabel="Trimite cererea de materiale"
-        labelAgain="Reia aceeași cerere"
-      >
-        {!value?.submission && (
-          <CopyText style={styles.hint}>Se trimite singură când ai net. Vezi statusul aici.</CopyText>
-        )}
-      </SendPart>
     </FormSheet>
   );
 }
