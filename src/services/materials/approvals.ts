@@ -1,6 +1,5 @@
 import { decideRequestOnce } from '@/services/fieldWork/onlineCall';
 import { callNow } from '@/services/foundation/callNow';
-import type { RefusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 
@@ -52,8 +51,9 @@ export const decideRequest = (session: CapturedSession, decision: Decision, args
   decideRequestOnce(session, `materialPhone:${decision}RequestForSession`, args);
 
 /** Why a decision was not taken. */
-export const DECISION_ERRORS: Partial<Record<RefusalReason, string>> = {
+export const DECISION_ERRORS = {
   changed: 'Cererea s-a schimbat între timp. Am citit lista din nou.',
   own: 'Cererea ta o aprobă altcineva.',
   access: 'Nu mai poți aproba cererile acestui șantier de pe telefon.',
+  otherwise: 'Serverul nu a confirmat. Încearcă din nou.',
 };

@@ -1,11 +1,9 @@
 import { useState } from 'react';
-import type { DetailMessage } from '@/components/fieldWork/pieces';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useDecisions } from '@/hooks/fieldWork/useDecisions';
 import { useEntered } from '@/hooks/useEntered';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
-import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import {
   type ReviewDecision,
   readSiteReviewQueue,
@@ -29,11 +27,10 @@ export const DECISIONS = {
     applied: 'Lucrarea e trimisă înapoi, cu motivul tău.',
   },
 };
-const FAILURES = {
+const REFUSALS = {
   changed: 'Lucrarea s-a schimbat între timp. Am reîncărcat lista.',
   own: 'Nu poți verifica o lucrare făcută de tine.',
-  unheard: NOT_CONFIRMED,
-  failed: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
+  otherwise: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
 };
 
 export type Review = ReturnType<typeof useReview>;
@@ -46,17 +43,15 @@ export function useReview() {
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
   const proposed = selection?.decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '';
   const [note, setNote] = useEntered(`review_${selection?.decision}`, selection?.taskId ?? null, proposed);
-  const [message, setMessage] = useState<(DetailMessage & { unheardId?: string }) | null>(null);
-  const { isBusy, run } = useOneAtATime();
+  const { busyId, message, setMessage, decide } = useDecisions({
+    isOpen: (id) => !!queue.answer?.rows.some(({ taskId }) => taskId === id),
+    refresh: queue.refresh,
+  });
 
   function cancel(): void {
     setNote(proposed);
     setSelection(null);
   }
-
-  const unheardId = message?.unheardId;
-  // Gone from the list, it has arrived, and there is nothing left to press.
-  const hasArrived = unheardId !== undefined && !queue.answer?.rows.some(({ taskId }) => taskId === unheardId);
 
   return {
     queue,
@@ -64,8 +59,8 @@ export function useReview() {
     selection,
     note,
     setNote,
-    message: hasArrived ? null : message,
-    isBusy,
+    message,
+    isBusy: busyId !== null,
     cancel,
     async refresh(): Promise<void> {
       setRefreshing(true);
@@ -76,22 +71,16 @@ export function useReview() {
       setMessage(null);
       setSelection({ taskId, decision });
     },
-    decide: (row: SiteReviewQueueRow) =>
-      run(async () => {
-        if (!selection) return;
-        const { withoutNote, applied } = DECISIONS[selection.decision];
-        if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
-        const outcome = await reviewTask(session, row, selection.decision, note.trim());
-        const { taskId } = row;
-        if (outcome === 'applied') {
-          setMessage({ kind: 'success', text: applied });
-          cancel();
-          queue.amend((list) => ({ ...list, rows: list.rows.filter((one) => one.taskId !== taskId) }));
-        } else {
-          setMessage({ kind: 'error', text: FAILURES[outcome], ...(outcome === 'unheard' && { unheardId: taskId }) });
-        }
-        // Not awaited: on a silent network the next press would be lost meanwhile.
-        void queue.refresh();
-      }),
+    decide(row: SiteReviewQueueRow): unknown {
+      if (!selection) return;
+      const { withoutNote, applied } = DECISIONS[selection.decision];
+      if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
+      return decide(row.taskId, REFUSALS, async () => {
+        await reviewTask(session, row, selection.decision, note.trim());
+        cancel();
+        queue.amend((list) => ({ ...list, rows: list.rows.filter(({ taskId }) => taskId !== row.taskId) }));
+        return applied;
+      });
+    },
   };
 }

@@ -16,7 +16,7 @@ test('whoever approves one request in the middle of a reason for another finds t
   act(() => result.current.setReason('Avem în mag'));
   await act(() => result.current.act(request('ciment'), 'approve'));
   await waitFor(() => expect(result.current.sendingId).toBeNull());
-  expect(result.current).toMatchObject({ rejectingId: 'nisip', reason: 'Avem în mag', outcome: { kind: 'done' } });
+  expect(result.current).toMatchObject({ rejectingId: 'nisip', reason: 'Avem în mag', outcome: { kind: 'success' } });
   await act(() => result.current.act(request('nisip'), 'reject'));
   expect(result.current).toMatchObject({ rejectingId: null, reason: '' });
   expect(decideRequest).toHaveBeenLastCalledWith(

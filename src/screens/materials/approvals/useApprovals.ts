@@ -1,12 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
+import { useDecisions } from '@/hooks/fieldWork/useDecisions';
 import { useEntered } from '@/hooks/useEntered';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
-import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
-import { wasUnheard } from '@/services/foundation/callFailure';
-import { refusalReason } from '@/services/foundation/refusalReason';
 import {
   DECISION_ERRORS,
   type Decision,
@@ -36,7 +34,7 @@ export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
   const { refreshKey, onState, onDecided, loadRows = loadRequestsToApprove } = options;
-  const { decideRequest: decide = decideRequest } = options;
+  const { decideRequest: send = decideRequest } = options;
   const { session } = useWorkerSession();
   const { answer, state, refresh, amend } = useRead(JSON.stringify(session), () => loadRows(session), {
     again: refreshKey,
@@ -45,17 +43,14 @@ export function useApprovals(options: ApprovalsOptions) {
   useEffect(() => onState?.('approvals', state), [onState, state]);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
   const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
-  const [sendingId, setSendingId] = useState<string | null>(null);
-  const isSending = useRef(false);
-  const [outcome, setOutcome] = useState<{ kind: 'done' | 'error'; text: string; unheardId?: string } | null>(null);
+  const { busyId, message, setMessage, decide } = useDecisions({
+    isOpen: (id) => !!answer?.rows.some(({ requestId }) => requestId === id),
+    refresh,
+  });
 
-  async function act({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) {
-    if (isSending.current) return;
-    isSending.current = true;
-    setSendingId(requestId);
-    setOutcome(null);
-    try {
-      await decide(session, decision, {
+  const act = ({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) =>
+    decide(requestId, DECISION_ERRORS, async () => {
+      await send(session, decision, {
         requestId,
         expectedUpdatedAt: updatedAt,
         ...(decision === 'reject' && { reason: reason.trim() }),
@@ -63,43 +58,27 @@ export function useApprovals(options: ApprovalsOptions) {
       // The reason that he is writing for another request stays.
       if (requestId === rejectingId) cancelRejection();
       amend((list) => list && { ...list, rows: list.rows.filter((row) => row.requestId !== requestId) });
-      setOutcome({ kind: 'done', text: copy(DECIDED[decision], { name }) });
       onDecided?.();
-    } catch (failure) {
-      if (wasUnheard(failure)) {
-        return setOutcome({ kind: 'error', text: copy(NOT_CONFIRMED), unheardId: requestId });
-      }
-      const reason = refusalReason(failure);
-      const text = (reason && DECISION_ERRORS[reason]) ?? 'Serverul nu a confirmat. Încearcă din nou.';
-      setOutcome({ kind: 'error', text: copy(text) });
-    } finally {
-      isSending.current = false;
-      setSendingId(null);
-      void refresh();
-    }
-  }
+      return copy(DECIDED[decision], { name });
+    });
 
   function cancelRejection(): void {
     setReason('');
     setRejectingId(null);
   }
 
-  const unheardId = outcome?.unheardId;
-  // Gone from the list, it has arrived, and there is nothing left to press.
-  const hasArrived = unheardId !== undefined && !answer?.rows.some(({ requestId }) => requestId === unheardId);
-
   return {
     list: answer,
-    outcome: hasArrived ? null : outcome,
-    sendingId,
+    outcome: message,
+    sendingId: busyId,
     rejectingId,
     reason,
     setReason,
-    canReject: reason.trim().length >= SHORTEST_REASON && sendingId === null,
+    canReject: reason.trim().length >= SHORTEST_REASON && busyId === null,
     act,
     cancelRejection,
     beginRejection(requestId: string): void {
-      setOutcome(null);
+      setMessage(null);
       setRejectingId(requestId);
     },
   };

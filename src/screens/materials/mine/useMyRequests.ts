@@ -1,13 +1,11 @@
 import { useEffect, useState } from 'react';
+import { useDecisions } from '@/hooks/fieldWork/useDecisions';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
-import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
-import { wasUnheard } from '@/services/foundation/callFailure';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { refusalReason } from '@/services/foundation/refusalReason';
 import {
   cancelMyRequest,
   loadMyRequests,
@@ -27,8 +25,10 @@ export interface MyRequestsOptions {
 
 const NO_MORE_READ = 'Nu s-au putut citi mai multe. Încearcă din nou.';
 const NO_INTERNET = 'Nu ai internet. Cererea se retrage doar online.';
-const CHANGED = 'Cererea s-a schimbat între timp (poate a fost aprobată). Lista s-a actualizat.';
-const NOT_WITHDRAWN = 'Cererea nu a fost retrasă. Încearcă din nou.';
+const REFUSALS = {
+  changed: 'Cererea s-a schimbat între timp (poate a fost aprobată). Lista s-a actualizat.',
+  otherwise: 'Cererea nu a fost retrasă. Încearcă din nou.',
+};
 
 export type MyRequests = ReturnType<typeof useMyRequests>;
 
@@ -42,11 +42,11 @@ export function useMyRequests(options: MyRequestsOptions) {
   const [grown, setGrown] = useState<{ from: MyRequestsPage; page: MyRequestsPage } | null>(null);
   const list = grown?.from === first.answer ? grown?.page : first.answer;
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
-  const [withdrawingId, setWithdrawingId] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [unheardId, setUnheardId] = useState<string | null>(null);
+  const { busyId, message, setMessage, decide } = useDecisions({
+    isOpen: (id) => !!list?.rows.some(({ requestId, canCancel }) => requestId === id && canCancel),
+    refresh: first.refresh,
+  });
   const loadingMore = useOneAtATime();
-  const withdrawing = useOneAtATime();
   const latest = useLatest({ from: first.answer, list });
 
   async function loadNext(): Promise<void> {
@@ -58,17 +58,15 @@ export function useMyRequests(options: MyRequestsOptions) {
       const rows = [...list.rows, ...page.rows.filter(({ requestId }) => !known.has(requestId))];
       if (from) setGrown({ from, page: { ...page, rows } });
     } catch {
-      setError(NO_MORE_READ);
+      setMessage({ kind: 'error', text: NO_MORE_READ });
     }
   }
 
   async function withdraw(row: MyRequestRow): Promise<void> {
+    if (busyId !== null) return;
     if (confirmingId !== row.requestId) return setConfirmingId(row.requestId);
-    setWithdrawingId(row.requestId);
-    setError(null);
-    setUnheardId(null);
-    try {
-      if (!(await isOnline())) return setError(NO_INTERNET);
+    if (!(await isOnline())) return setMessage({ kind: 'error', text: NO_INTERNET });
+    await decide(row.requestId, REFUSALS, async () => {
       await cancel(session, row);
       // Until the list has been read again: pressed once more, it would be told as changed by somebody else.
       const withdrawn = { ...row, status: 'cancelled', canCancel: false };
@@ -80,26 +78,17 @@ export function useMyRequests(options: MyRequestsOptions) {
       }
       feedback('success');
       setConfirmingId(null);
-    } catch (failure) {
-      if (wasUnheard(failure)) setUnheardId(row.requestId);
-      else setError(refusalReason(failure) === 'changed' ? CHANGED : NOT_WITHDRAWN);
-    } finally {
-      setWithdrawingId(null);
-    }
-    // Not awaited: on a silent network the next press would be lost meanwhile.
-    void first.refresh();
+      return null;
+    });
   }
-
-  // The list may say by now that it has arrived.
-  const isUnheard = list?.rows.some(({ requestId, canCancel }) => requestId === unheardId && canCancel);
 
   return {
     list,
-    error: isUnheard ? NOT_CONFIRMED : error,
+    error: message?.text,
     confirmingId,
-    withdrawingId,
+    withdrawingId: busyId,
     isLoadingMore: loadingMore.isBusy,
     more: () => loadingMore.run(loadNext),
-    withdraw: (row: MyRequestRow) => withdrawing.run(() => withdraw(row)),
+    withdraw,
   };
 }

@@ -1,6 +1,4 @@
-import { wasUnheard } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
-import { refusalReason } from '@/services/foundation/refusalReason';
 import type { CapturedSession } from '@/store/signedIn';
 import { recordsOf } from '@/utils/plainData';
 import { decideOnce } from '../onlineCall';
@@ -36,24 +34,15 @@ export async function readSiteReviewQueue(session: CapturedSession): Promise<Sit
   return { rows: recordsOf(rows), coverage };
 }
 
-/** Never rejects. */
-export async function reviewTask(
+export const reviewTask = (
   session: CapturedSession,
   { taskId, mutationToken }: SiteReviewQueueRow,
   decision: ReviewDecision,
   reviewNote: string,
-): Promise<'applied' | 'changed' | 'own' | 'unheard' | 'failed'> {
-  try {
-    await decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
-      taskId,
-      decision,
-      reviewNote,
-      expectedTaskMutationToken: mutationToken,
-    });
-    return 'applied';
-  } catch (error) {
-    if (wasUnheard(error)) return 'unheard';
-    const reason = refusalReason(error);
-    return reason === 'changed' || reason === 'own' ? reason : 'failed';
-  }
-}
+): Promise<void> =>
+  decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
+    taskId,
+    decision,
+    reviewNote,
+    expectedTaskMutationToken: mutationToken,
+  });

@@ -5,8 +5,10 @@ import { changeTask } from '@simulator/backend/rules/tasks/task';
 import { phone } from '@simulator/testing/phone';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
+import { wasUnheard } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { refusalReason } from '@/services/foundation/refusalReason';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { withSyncEngine } from '@/services/offlineSync/testing';
 import { entryLine, listStoppedEntries, reopenRefused } from '@/services/refusals';
@@ -156,12 +158,17 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   const chief = sessionOf(chiefToken);
   const row = (await readSiteReviewQueue(chief)).rows.find(({ taskId }) => taskId === task.taskId)!;
   expect((await readSiteReviewQueue(sessionOf(tokenOf(mihai)))).rows).toEqual([]);
-  expect(await reviewTask(task.session, row, 'approved', 'Bun')).toBe('failed');
+  const outcome = (...decision: Parameters<typeof reviewTask>) =>
+    reviewTask(...decision).then(
+      () => 'applied',
+      (error: unknown) => (wasUnheard(error) ? 'unheard' : refusalReason(error)),
+    );
+  expect(await outcome(task.session, row, 'approved', 'Bun')).toBe('access');
   // He presses again after the answer was lost.
   office().addFault({ target: 'tasks:reviewTaskCompletionForSession', fault: { do: 'drop' }, times: 1 });
-  expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('unheard');
-  expect(await reviewTask(chief, row, 'rework_requested', 'Strâmb')).toBe('applied');
-  expect(await reviewTask(chief, row, 'approved', 'Bun')).toBe('changed');
+  expect(await outcome(chief, row, 'rework_requested', 'Strâmb')).toBe('unheard');
+  expect(await outcome(chief, row, 'rework_requested', 'Strâmb')).toBe('applied');
+  expect(await outcome(chief, row, 'approved', 'Bun')).toBe('changed');
 
   expect(await queue(task.taskId, { eventType: 'completion_submitted', workMinutes: 450 })).toBeNull();
   expect(atOffice(task.taskId).history).toEqual(['started', 'completion_submitted', 'rework_requested']);
@@ -172,7 +179,7 @@ test('only a chief decides, on the task as it was listed, and a late copy of the
   };
   await convex.mutation('tasks:startTaskForSession', own);
   await convex.mutation('tasks:completeTaskForSession', own);
-  expect(await reviewTask(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own');
+  expect(await outcome(chief, { ...row, taskId: own.taskId }, 'approved', 'Bun')).toBe('own');
 });
 
 test.each(['without a network', 'while nothing answers'])(
