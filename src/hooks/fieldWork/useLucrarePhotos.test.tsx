@@ -6,18 +6,33 @@ import { permissions } from '#platform/permissions';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { NO_INTERNET_FOR_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { networkLoss } from '@/services/foundation/callFailure';
+import { CAPTURES } from '@/services/foundation/captures';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { useLucrarePhotos } from './useLucrarePhotos';
 
-const PHOTO = { uri: 'file:///1.jpg' } as Photo;
+const PHOTO = { uri: `${files.documentsDirectory()}${CAPTURES}1.jpg` } as Photo;
 const upload = jest.fn();
 const isOnline = jest.fn();
 const takePhoto = jest.spyOn(camera, 'takePhoto');
 const show = () => renderHook((taskId: string) => useLucrarePhotos(taskId, upload, isOnline), { initialProps: 'zid' });
 
-beforeEach(() => {
+/** Answers where it lies once it is on its way. */
+async function photograph({ current }: ReturnType<typeof show>['result'], name: string): Promise<string> {
+  const uri = `${files.cacheDirectory()}${name}.jpg`;
+  await files.makeDirectory(files.cacheDirectory()!);
+  await files.writeText(uri, 'photo');
+  takePhoto.mockResolvedValueOnce({ ...PHOTO, uri });
+  await act(async () => void current.take());
+  const fileUri = expect.stringContaining(`${name}.jpg`);
+  await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri })));
+  return upload.mock.lastCall[0].fileUri;
+}
+
+beforeEach(async () => {
+  await files.makeDirectory(files.documentsDirectory() + CAPTURES);
+  await files.writeText(PHOTO.uri, 'photo');
   upload.mockReset();
   isOnline.mockResolvedValue(true);
   takePhoto.mockReset().mockResolvedValue(PHOTO);
@@ -42,17 +57,12 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
 });
 
 test('a photo that he takes out is part of no report, also while it is on its way, and leaves the phone', async () => {
-  const uris = ['colleague', 'blurred', 'good'].map((name) => `${files.cacheDirectory()}${name}.jpg`);
+  const uris: string[] = [];
   let fail = (_error: Error) => {};
   upload.mockResolvedValueOnce('first').mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
   upload.mockResolvedValue('third');
   const { result } = show();
-  for (const uri of uris) {
-    await files.writeText(uri, 'photo');
-    takePhoto.mockResolvedValueOnce({ ...PHOTO, uri });
-    await act(async () => void result.current.take());
-    await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })));
-  }
+  for (const name of ['colleague', 'blurred', 'good']) uris.push(await photograph(result, name));
   for (const { uri } of result.current.photos.slice(0, 2)) act(() => result.current.remove(uri));
   await act(async () => fail(new Error('lucrare_photo_timeout')));
   await waitFor(() =>
@@ -112,7 +122,7 @@ test('a photo that the camera returns after its screen was left is there when th
 test('photos stay part of the report when its screen is left, and lie on the phone until it has gone', async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
-  const uris = ['sent', 'failed', 'underway'].map((name) => `${files.cacheDirectory()}${name}.jpg`);
+  const uris: string[] = [];
   const areThere = () => Promise.all(uris.map(files.exists));
   let arrive = (_evidenceId: string) => {};
   const underWay = new Promise<string>((resolve) => {
@@ -121,12 +131,8 @@ test('photos stay part of the report when its screen is left, and lie on the pho
   upload.mockResolvedValueOnce('first').mockRejectedValueOnce(new Error('lucrare_photo_timeout'));
   upload.mockReturnValue(underWay);
   const { result, unmount } = show();
-  for (const uri of uris) {
-    await files.writeText(uri, 'photo');
-    takePhoto.mockResolvedValueOnce({ ...PHOTO, uri });
-    await act(async () => void result.current.take());
-    await waitFor(() => expect(upload).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })));
-  }
+  for (const name of ['sent', 'failed', 'underway']) uris.push(await photograph(result, name));
+  await files.remove(files.cacheDirectory()!);
   unmount();
   arrive('second');
   const states = (shown: typeof result) => shown.current.photos.map(({ state }) => state);
@@ -141,7 +147,7 @@ test('photos stay part of the report when its screen is left, and lie on the pho
 });
 
 test('a photo that was on its way when the application ended is sent by the next, and no colleague sees it', async () => {
-  const uri = `${files.cacheDirectory()}killed.jpg`;
+  const uri = `${files.documentsDirectory()}killed.jpg`;
   await files.writeText(uri, 'photo');
   const photos = [{ uri, evidenceId: null, state: 'uploading' as const }];
   await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'acoperiș' }, { value: photos });
@@ -156,4 +162,14 @@ test('a photo that was on its way when the application ended is sent by the next
   const { result } = showRoof();
   await waitFor(() => expect(result.current.readyEvidenceIds).toEqual(['evidence']));
   expect(upload).toHaveBeenCalledTimes(1);
+});
+
+test('a photo that has vanished from the phone keeps its place in the report, and he is told before that goes', async () => {
+  const photos = [{ uri: `${files.cacheDirectory()}vanished.jpg`, evidenceId: null, state: 'uploading' as const }];
+  await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'pivniță' }, { value: photos });
+  upload.mockRejectedValue(new Error('File does not exist'));
+  const { result } = renderHook(() => useLucrarePhotos('pivniță', upload, isOnline));
+  await waitFor(() => expect(result.current.error).toMatch(/nu mai e pe telefon/));
+  expect(result.current).toMatchObject({ photos: [{ state: 'failed' }], unsent: true });
+  act(() => result.current.clear());
 });

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
@@ -12,10 +12,11 @@ import {
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { wasUnheard } from '@/services/foundation/callFailure';
-import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
+import { keepCapture, letGo, PHOTO_GONE, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { useEnteredDraft } from '../useEntered';
 import { useWorkerSession } from '../useWorkerSession';
+import { useOneAtATime } from './useOneAtATime';
 
 const QUALITY = 0.6;
 
@@ -66,7 +67,8 @@ export function useLucrarePhotos(
       if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
       const isUnheard = wasUnheard(error);
       mark('failed', { isUnheard });
-      if (!hasNetwork) say(NO_INTERNET_FOR_PHOTOS);
+      if (!(await files.exists(uri).catch(() => true))) say(PHOTO_GONE);
+      else if (!hasNetwork) say(NO_INTERNET_FOR_PHOTOS);
       else say(isUnheard ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
     } finally {
       underWay.delete(uri);
@@ -74,8 +76,9 @@ export function useLucrarePhotos(
     }
   }
 
-  async function add(uri: string): Promise<void> {
+  async function add(taken: string): Promise<void> {
     const release = draft.use();
+    const uri = await keepCapture(taken);
     await draft.load();
     change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading' }]);
     await send(uri);
@@ -86,18 +89,12 @@ export function useLucrarePhotos(
   async function takeUpLeft(): Promise<void> {
     const left = photosLeftFor(owner);
     await draft.load();
-    const unsent = (draft.store.getState().value ?? []).filter(({ state }) => state !== 'ready');
-    for (const { uri, state } of unsent) {
-      // Android empties the cache when it needs the room.
-      if (!(await files.exists(uri))) change((photos) => photos.filter((one) => one.uri !== uri));
-      else if (state === 'uploading') void send(uri);
-    }
+    for (const { uri, state } of draft.store.getState().value ?? []) if (state === 'uploading') void send(uri);
     await Promise.all((await left).uris.map(add));
   }
 
-  const isTaking = useRef(false);
+  const taking = useOneAtATime();
   async function capture(): Promise<string | undefined> {
-    isTaking.current = true;
     try {
       if (!(await isOnline())) say(NO_INTERNET_FOR_PHOTOS);
       else if ((await permissions.request('camera')).status !== 'granted') {
@@ -105,8 +102,6 @@ export function useLucrarePhotos(
       } else return (await takingPhotoOf(owner, () => camera.takePhoto({ quality: QUALITY })))?.uri;
     } catch {
       say('Poza nu a putut fi făcută. Încearcă din nou.');
-    } finally {
-      isTaking.current = false;
     }
   }
 
@@ -119,8 +114,8 @@ export function useLucrarePhotos(
     unheard: photos.every(({ state, isUnheard }) => state === 'ready' || isUnheard),
     async take(): Promise<void> {
       say(null);
-      if (photos.length >= MAX_LUCRARE_PHOTOS || isTaking.current) return;
-      const uri = await capture();
+      if (photos.length >= MAX_LUCRARE_PHOTOS) return;
+      const uri = await taking.run(capture);
       if (uri) await add(uri);
     },
     retry: send,
@@ -128,12 +123,12 @@ export function useLucrarePhotos(
     remove(uri: string): void {
       say(null);
       change((photos) => photos.filter((one) => one.uri !== uri));
-      files.remove(uri).catch(() => undefined);
+      void letGo(uri);
     },
     /** The report has gone. */
     clear(): void {
       draft.set(undefined);
-      for (const { uri } of photos) files.remove(uri).catch(() => undefined);
+      void letGo(...photos.map(({ uri }) => uri));
     },
   };
 }

@@ -86,6 +86,8 @@ export const taskTexts = {
   'Poze (opțional)': 'Photos (optional)',
   'Fă o poză': 'Take a photo',
   'Încă o poză': 'Another photo',
+  'O poză nu mai e pe telefon. Scoate-o sau fă alta.':
+    'A photo is no longer on your phone. Take it out or take another one.',
   'Poza nu s-a trimis. Atinge-o ca să încerci din nou.': 'The photo was not sent. Tap it to try again.',
   'Poza nu a putut fi făcută. Încearcă din nou.': 'The photo could not be taken. Try again.',
   'Nu putem confirma salvarea pașilor. Verifică starea și reîncearcă.':

@@ -277,6 +277,8 @@ test.each([
   await answer(0);
   await waitFor(() => expect(alertService.current()).not.toBeNull());
   expect(await captured()).toEqual([]);
+  // Android makes room, too.
+  for (const folder of ['Audio', 'ImagePicker']) await files.remove(`${files.cacheDirectory()}${folder}`);
   phone.storage.setFreeBytes(10_000_000_000);
   await answer(0);
   await waitFor(async () => expect(await captured()).toMatchObject([{ mediaKind }]));

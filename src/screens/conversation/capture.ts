@@ -1,11 +1,10 @@
 import { Image } from 'react-native';
 import { camera } from '#platform/camera';
-import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import { addressOfSealedFile } from '@/platform/sealedFiles';
 import { alertService } from '@/services/feedback/alertService';
-import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
+import { keepCapture, letGo, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import {
   getMobileAgentRelease1VerifiedEvidence,
   recordMobileAgentRelease1WorkerConversationPhoto,
@@ -46,27 +45,20 @@ type BegunPhoto = Pick<Capture, 'destination' | 'isProof'> & { openedAt: OfficeT
 
 const photoOwner = ({ companyId, workerId }: CapturedSession) => JSON.stringify(['conversation', companyId, workerId]);
 
-/** Sealed or not, nobody comes back for the plain file. */
-export async function discardCapture(uri: string | null): Promise<void> {
-  if (uri) await files.remove(uri).catch(() => undefined);
-}
-
-/**
- * What he has made is let go of once it is stored, or at his word: a full phone can be emptied meanwhile. Answers whether
- * it is stored.
- */
+/** On a full phone he is asked, and can make room meanwhile. Answers whether it is stored. */
 export async function storeCapture(
-  uri: string,
+  made: string,
   { worker, failure }: { worker: CapturedSession; failure: string },
-  store: () => Promise<unknown>,
+  store: (uri: string) => Promise<unknown>,
 ): Promise<boolean> {
-  const isStored = await store().then(
+  const isStored = await store(made).then(
     () => true,
     () => false,
   );
+  const uri = isStored ? made : await keepCapture(made);
   const isWanted = async () => (await alertService.show({ ...NOT_STORED, message: failure })) === 0;
   if (!isStored && worker.token() !== null && (await isWanted())) return storeCapture(uri, { worker, failure }, store);
-  await discardCapture(uri);
+  await letGo(uri);
   return isStored;
 }
 
@@ -76,15 +68,16 @@ async function savePhoto({ worker, destination, replyToMessageId, isProof }: Cap
   const take = () => camera.takePhoto({ quality: PHOTO_QUALITY });
   const taken = await takingPhotoOf(photoOwner(worker), take, begun);
   if (!taken) return false;
-  const { uri: photoUri, mimeType, width, height } = taken;
-  const photo = { worker, photoUri, mimeType, width, height, capturedAt: officeTime.now() };
+  const { uri, mimeType, width, height } = taken;
+  const made = { worker, mimeType, width, height, capturedAt: officeTime.now() };
   let evidence: FieldEvidenceEnvelope | undefined;
-  return storeCapture(photoUri, { worker, failure: NOT_SAVED }, async () => {
+  return storeCapture(uri, { worker, failure: NOT_SAVED }, async (photoUri) => {
+    const photo = { ...made, photoUri };
     if (!isProof || !replyToMessageId) {
       return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
     }
     // Of the first try: a later one says nothing of where the photo was taken.
-    evidence ??= evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), photo.capturedAt);
+    evidence ??= evidenceForPhoto(await getMobileAgentRelease1VerifiedEvidence(), made.capturedAt);
     const { threadId } = destination;
     return recordMobileAgentRelease1WorkerPhotoProof({ ...photo, evidence, threadId, replyToMessageId });
   });
@@ -111,6 +104,16 @@ async function sizeOf(photoUri: string): Promise<{ width: number; height: number
   ).finally(release);
 }
 
+type MediaTarget = Pick<Capture, 'worker' | 'destination'>;
+
+/** One that was taken before, for which only its file tells how large it is. Answers whether it is stored. */
+export function sendTakenPhoto({ worker, destination }: MediaTarget, uri: string, takenAt: OfficeTime) {
+  return storeCapture(uri, { worker, failure: NOT_SAVED }, async (photoUri) => {
+    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: takenAt, occurredAt: takenAt };
+    return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
+  });
+}
+
 type LeftPhotoLink = Pick<Capture, 'worker' | 'refresh'>;
 
 /** What he took when Android had ended the application goes where he took it for. Never rejects. */
@@ -121,12 +124,8 @@ export async function sendLeftPhoto({ worker, refresh }: LeftPhotoLink): Promise
   // A proof says when and where it was taken, and only the camera knows how long it was open.
   if (details.isProof) {
     void alertService.show(PROOF_LOST);
-    return discardCapture(photoUri);
+    return letGo(photoUri);
   }
   const { destination, openedAt } = details;
-  const isStored = await storeCapture(photoUri, { worker, failure: NOT_SAVED }, async () => {
-    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: openedAt, occurredAt: openedAt };
-    return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
-  });
-  if (isStored) await refresh().catch(() => undefined);
+  if (await sendTakenPhoto({ worker, destination }, photoUri, openedAt)) await refresh().catch(() => undefined);
 }

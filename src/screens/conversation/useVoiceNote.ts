@@ -2,9 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { type AudioRecorder, audio } from '#platform/audio';
 import { permissions } from '#platform/permissions';
 import { useLatest } from '@/hooks/useLatest';
+import { letGo } from '@/services/foundation/captures';
 import { recordMobileAgentRelease1WorkerVoiceNote, VOICE_MS } from '@/services/mobileAgent/bridge';
 import { timers } from '@/utils/time';
-import { type Capture, discardCapture, storeCapture } from './capture';
+import { type Capture, storeCapture } from './capture';
 
 const STATUS_EVERY_MS = 250;
 const NOT_SAVED = 'Nota vocală nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.';
@@ -18,16 +19,16 @@ interface Recording {
 async function saveRecording({ recorder, capture }: Recording): Promise<'saved' | 'too_short' | 'given_up'> {
   try {
     const durationMs = Math.min(recorder.durationMs(), VOICE_MS.longest);
-    const recordingUri = await recorder.stop();
+    const recorded = await recorder.stop();
     await audio.setMode('playback').catch(() => undefined);
-    if (!recordingUri || durationMs < VOICE_MS.shortest) {
-      await discardCapture(recordingUri);
+    if (!recorded || durationMs < VOICE_MS.shortest) {
+      if (recorded) await letGo(recorded);
       return 'too_short';
     }
     const { worker, destination, replyToMessageId } = capture;
-    const note = { worker, recordingUri, durationMs, replyToMessageId };
-    const isStored = await storeCapture(recordingUri, { worker, failure: NOT_SAVED }, () =>
-      recordMobileAgentRelease1WorkerVoiceNote({ ...note, ...destination }),
+    const note = { worker, durationMs, replyToMessageId, ...destination };
+    const isStored = await storeCapture(recorded, { worker, failure: NOT_SAVED }, (recordingUri) =>
+      recordMobileAgentRelease1WorkerVoiceNote({ ...note, recordingUri }),
     );
     return isStored ? 'saved' : 'given_up';
   } finally {
@@ -38,7 +39,7 @@ async function saveRecording({ recorder, capture }: Recording): Promise<'saved' 
 async function abandon(recorder: AudioRecorder): Promise<void> {
   const uri = await recorder.stop().catch(() => null);
   recorder.release();
-  await Promise.allSettled([audio.setMode('playback'), discardCapture(uri)]);
+  await Promise.allSettled([audio.setMode('playback'), uri && letGo(uri)]);
 }
 
 /** One press begins a note and the next one sends it. `capture` is null while none may begin. */

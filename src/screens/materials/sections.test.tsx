@@ -196,12 +196,44 @@ describe('site deliveries', () => {
     await open('Nord');
     await photograph();
     await sees(/^Poza nu s-a trimis/);
-    expect(uploadGateReceiptPhoto.mock.calls.map(([, , uri]) => uri)).toEqual([photoUri, photoUri]);
-    expect([takeAvizPhoto.mock.calls.length, await files.exists(photoUri)]).toEqual([1, true]);
+    const [first, second] = uploadGateReceiptPhoto.mock.calls.map(([, , uri]) => uri as string);
+    expect(second).toBe(first);
+    expect([takeAvizPhoto.mock.calls.length, await files.exists(first!)]).toEqual([1, true]);
     await press('Confirm ce a venit');
     await sees(/Biroul face NIR-ul/);
     expect(sent).toMatchObject([{ orderId: 'Nord' }]);
-    expect(await files.exists(photoUri)).toBe(false);
+    expect(await files.exists(first!)).toBe(false);
+  });
+
+  test('a photo that the camera hands over after its form was closed belongs to its receipt', async () => {
+    const taken = promise<string>();
+    takeAvizPhoto.mockReturnValueOnce(taken.made);
+    uploadGateReceiptPhoto.mockResolvedValueOnce("Nord's note");
+    await open('Nord');
+    await begin('Fotografiază avizul');
+    await press('Închide');
+    await act(async () => taken.resolve('file:///late.jpg'));
+    await open('Nord');
+    await sees(/Avizul e fotografiat/);
+  });
+
+  test('a photo leaves the phone only once the form has stored that the server has it', async () => {
+    const photoUri = `${files.cacheDirectory()}aviz-${Date.now()}.jpg`;
+    await files.writeText(photoUri, 'photo');
+    takeAvizPhoto.mockResolvedValueOnce(photoUri);
+    uploadGateReceiptPhoto.mockResolvedValueOnce("Nord's note");
+    const remove = files.remove;
+    const drafts: string[] = [];
+    const removing = jest.spyOn(files, 'remove').mockImplementation(async (uri) => {
+      const keys = (await keyValue.getAllKeys()).filter((key) => key.startsWith('@entered_draft'));
+      drafts.push(...(await Promise.all(keys.map(async (key) => (await keyValue.getItem(key)) ?? ''))));
+      await remove(uri);
+    });
+    await open('Nord');
+    await begin('Fotografiază avizul');
+    await sees(/Avizul e fotografiat/);
+    await waitFor(() => expect(drafts).toEqual([expect.stringContaining("Nord's note")]));
+    removing.mockRestore();
   });
 
   test('what was received leaves the list, also where that cannot be read again', async () => {

@@ -127,6 +127,21 @@ test('a form comes back with the picture that was taken behind a kill, and never
   expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
 });
 
+test('a photo that has vanished from the phone keeps its place, and no quantity is saved before he knows', async () => {
+  for (const { open } of gates.values()) open();
+  const line = { lineCode: '01', description: 'Zid', chapterName: '', unit: 'mc', unitMultiplier: 1 } as DevizLine;
+  const form = { ...emptyForm(), siteId: 'Bloc', line, text: '2', photoUris: ['file:///vanished.jpg'] };
+  await quantityDrafts.save(BOGDAN, form);
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await screen.findByText('Poze (1 din 5)');
+  await press('Salvează cantitatea');
+  await screen.findByText(/^O poză nu mai e pe telefon/);
+  await press('Scoate poza 1');
+  await press('Salvează cantitatea');
+  await screen.findByText(/^Salvată pe telefon/);
+});
+
 test('what is typed, and what home tells of waiting quantities, follow the chief when his token is renewed', async () => {
   for (const { open } of gates.values()) open();
   const { inNavigation, focus } = navigation();

@@ -89,11 +89,7 @@ export function EntryCard({ screen, assessment }: EntryCardProps) {
         onChoose={screen.chooseDay}
       />
       {!form.isCorrection && note}
-      <PhotoPicker
-        uris={form.photoUris}
-        onAdd={screen.addPhotos}
-        onRemove={(place) => change({ photoUris: form.photoUris.filter((_, index) => index !== place) })}
-      />
+      <PhotoPicker uris={form.photoUris} onAdd={screen.addPhotos} onRemove={(uri) => screen.dropPhotos([uri])} />
       <ActionButton
         accessibilityLabel={copy('Salvează cantitatea')}
         isBusy={isSaving}

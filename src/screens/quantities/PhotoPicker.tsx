@@ -8,7 +8,7 @@ import type { PhotoSource } from './pickQuantityPhotos';
 interface PhotoPickerProps {
   uris: readonly string[];
   onAdd(source: PhotoSource): void;
-  onRemove(place: number): void;
+  onRemove(uri: string): void;
 }
 
 export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
@@ -19,7 +19,7 @@ export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
       {uris.length > 0 && (
         <View style={fieldLayout.pair}>
           {uris.map((uri, place) => (
-            <PhotoTile key={uri} uri={uri} place={place} onRemove={() => onRemove(place)} />
+            <PhotoTile key={uri} uri={uri} place={place} onRemove={() => onRemove(uri)} />
           ))}
         </View>
       )}

@@ -8,7 +8,9 @@ import { useNewestTurn } from '@/hooks/useNewestTurn';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
+import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { saysOffline } from '@/services/foundation/phoneOnline';
+import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
 import { emptyForm, isUntouched, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
@@ -129,9 +131,10 @@ export function useQuantities(showForm: () => void) {
     );
     setQuery('');
   }
-  /** Of a refused quantity that is gone: the form keeps them, and could not be saved without their files. */
-  function dropPhotos(gone: readonly string[]): void {
-    setForm((last) => ({ ...last, photoUris: last.photoUris.filter((uri) => !gone.includes(uri)) }));
+  /** Also those of a refused quantity that is gone: the form keeps them, and could not be saved without their files. */
+  function dropPhotos(dropped: readonly string[]): void {
+    setForm((last) => ({ ...last, photoUris: last.photoUris.filter((uri) => !dropped.includes(uri)) }));
+    void letGoOfQuantityPhotos(dropped);
   }
   const warn = (text: string) => setNotice({ tone: 'error', text });
 
@@ -147,6 +150,7 @@ export function useQuantities(showForm: () => void) {
         : saveQuantityOnPhone(input, form.operationKey);
       operationKey = (await saved).operationKey;
     } catch (error) {
+      if (errorText(error) === PHOTO_GONE) return warn(PHOTO_GONE);
       if (errorText(error) !== NOT_REFUSED) {
         return warn('Cantitatea nu a putut fi salvată pe telefon. Verifică spațiul liber și încearcă din nou.');
       }
@@ -207,9 +211,11 @@ export function useQuantities(showForm: () => void) {
       showForm();
       feedback('tap');
     },
+    dropPhotos,
     async addPhotos(source: PhotoSource) {
       change({ isPicking: true });
-      const uris = await pickQuantityPhotos(source, form.photoUris.length, warn);
+      const picked = await pickQuantityPhotos(source, form.photoUris.length, warn);
+      const uris = await Promise.all(picked.map(keepCapture));
       setForm((last) => ({
         ...last,
         isPicking: false,

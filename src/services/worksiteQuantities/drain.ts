@@ -1,8 +1,10 @@
 import { files } from '#platform/files';
 import { callNow } from '@/services/foundation/callNow';
+import { letGo } from '@/services/foundation/captures';
+import { uploadPhoto } from '@/services/foundation/photoUpload';
+import { photoMimeType } from '@/services/mobileAgent/media/mimeTypes';
 import { officeTime } from '@/utils/time';
 import { requireSessionOf } from './chiefCalls';
-import { removeQuantityPhotos, uploadQuantityPhoto } from './quantityPhotos';
 import { classifyQuantityFailure, isDatedAhead, retryDelayMs } from './quantityRules';
 import { createUnitCheck } from './unitCheck';
 import {
@@ -137,5 +139,22 @@ async function sendOne(scope: QuantityScope, row: QuantityEntry): Promise<void> 
     },
   );
   await store.markSent(operationKey, recorded);
-  await removeQuantityPhotos(photoUris);
+  await letGoOfQuantityPhotos(photoUris);
+}
+
+/** Answers the backend's storage id. */
+async function uploadQuantityPhoto(scope: QuantityScope, projectId: string, uri: string): Promise<string> {
+  const uploadUrl = await callNow<string>(
+    requireSessionOf(scope),
+    'worksiteQuantitiesSession:generatePhotoUploadUrlForSession',
+    { projectId },
+  );
+  requireSessionOf(scope);
+  return uploadPhoto({ uploadUrl, photo: uri, mimeType: photoMimeType(uri), errorPrefix: 'quantity_photo' });
+}
+
+/** Another quantity may have them, too. Never rejects. */
+export async function letGoOfQuantityPhotos(uris: readonly string[]): Promise<void> {
+  const inUse = await store.listPhotosInUse().catch(() => uris);
+  await letGo(...uris.filter((uri) => !inUse.includes(uri)));
 }

@@ -45,7 +45,7 @@ test.each<[string, Death['store'], string, number]>([
 );
 
 test.each<[string, Death['store'], string, number]>([
-  ['copies its second photo', 'files', 'worksite-quantities-v1', 8],
+  ['moves its second photo', 'files', '.jpeg', 7],
   ['stores its row', 'databases', 'INSERT INTO quantity_outbox', 1],
 ])('killed while it saves, before it %s, the phone keeps what was saved before', async (_, store, matching, after) => {
   const folder = await savedOffline({ store, matching, after });

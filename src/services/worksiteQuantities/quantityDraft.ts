@@ -1,5 +1,5 @@
 import { camera } from '#platform/camera';
-import { files } from '#platform/files';
+import { keepCapture } from '@/services/foundation/captures';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { inCurrentContainer } from '@/utils/currentContainer';
@@ -75,10 +75,6 @@ export async function reopenQuantityForm(scope: QuantityScope): Promise<Quantity
   const isOld = !form.refused && !offeredDayKeys().includes(form.dayKey);
   if (isOld || (await worksiteQuantitiesStore.read(scope, form.operationKey))) return emptyForm();
   const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
-  const photoUris: string[] = [];
-  for (const uri of [...form.photoUris, ...taken].map((one) => inCurrentContainer(one))) {
-    // The phone empties the cache when it needs the room, and a missing photo would stop the saving.
-    if (await files.exists(uri)) photoUris.push(uri);
-  }
-  return { ...form, photoUris: photoUris.slice(0, MAX_QUANTITY_PHOTOS), isPicking: false };
+  const photoUris = [...form.photoUris, ...taken].slice(0, MAX_QUANTITY_PHOTOS).map((uri) => inCurrentContainer(uri));
+  return { ...form, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false };
 }

@@ -8,6 +8,7 @@ import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { readSealedFile, sealFile } from '@/platform/sealedFiles';
+import { keepCapture } from '@/services/foundation/captures';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
 import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/submissions';
 import { type AuthState, useAuthStore } from '@/store/authStore';
@@ -56,7 +57,7 @@ const meets = (fault: Fault, mentioning?: string) => office().addFault({ target:
 async function photo(name: string) {
   const uri = `${files.cacheDirectory()}${name}`;
   await files.writeText(uri, name);
-  return uri;
+  return keepCapture(uri);
 }
 
 const linesCountedBy = (unitMultiplier: number) => ({
@@ -140,10 +141,9 @@ test('whoever takes the phone in the middle of a pass sends nothing of the chief
 
 test('photos arrive as they were taken, also those that an earlier version has left in the clear', async () => {
   const [picked] = await camera.pickPhotos({ quality: 0.6, limit: 1 });
-  const photoUris = [picked!, await photo('open.jpg'), await photo('sealed since.jpg')];
+  const photoUris = [await keepCapture(picked!), await photo('open.jpg'), await photo('sealed since.jpg')];
   const taken = await Promise.all(photoUris.map(async (uri) => crypto.sha256(await readSealedFile(uri))));
   const { photoUris: kept } = await save('01.01', { photoUris });
-  expect(await Promise.all(photoUris.map(files.exists))).toEqual([false, false, false]);
   await sealFile(kept[2]!);
   await force();
   const [entry] = office().listSiteQuantities({ projectId });
@@ -291,14 +291,13 @@ test('a photo leaves with its quantity, and goes with it, also when an iPhone ha
   expect(await files.exists(photoUris[0]!)).toBe(false);
 });
 
-test('photos take no room that attendance needs', async () => {
+test('photos take no more room once their quantity is saved, also on a nearly full phone', async () => {
   const photoUris = [await photo('one.jpg')];
   phone.storage.setFreeBytes(200 * 1024 * 1024);
-  await expect(save('01.01', { photoUris })).rejects.toThrow('quantity_photo_room_reserved');
-  await save('01.02');
+  const copy = jest.spyOn(files, 'copy');
+  expect((await save('01.01', { photoUris })).photoUris).toEqual(photoUris);
+  expect(copy).not.toHaveBeenCalled();
   phone.storage.setFreeBytes(null);
-  await save('01.01', { photoUris });
-  expect(await statesOf()).toEqual(['pending 0', 'pending 0']);
 });
 
 test('a refused quantity gives its photos to its correction, and stays until that is saved', async () => {

@@ -1,8 +1,9 @@
+import { files } from '#platform/files';
 import { callNow } from '@/services/foundation/callNow';
+import { PHOTO_GONE } from '@/services/foundation/captures';
 import { officeTime } from '@/utils/time';
 import { currentQuantityScope, noSessionError, requireSessionOf } from './chiefCalls';
-import { drainQuantityQueue, type QuantityDrainResult } from './drain';
-import { isPicked, keepQuantityPhotos, removeQuantityPhotos, removeStrayQuantityPhotos } from './quantityPhotos';
+import { drainQuantityQueue, letGoOfQuantityPhotos, type QuantityDrainResult } from './drain';
 import { CHIEFS_ONLY, classifyQuantityFailure, type DevizLine, quantityOperationKey } from './quantityRules';
 import {
   NOT_REFUSED,
@@ -41,21 +42,7 @@ export interface MonthQuantityEntry {
 
 const SENT_STAYS_MS = 30 * 86_400_000;
 
-let tidied: Promise<void> | null = null;
-
-/**
- * Once a process, for only a kill leaves stray photos. Every save waits for it: until its row is stored, its own photos
- * look just as stray.
- */
-function tidyPhotos(): Promise<void> {
-  tidied ??= store
-    .listPhotosInUse()
-    .then(removeStrayQuantityPhotos)
-    .catch(() => undefined);
-  return tidied;
-}
-
-/** Resolves once the phone has the quantity, with copies of its photos; sending is another matter. */
+/** Resolves once the phone has the quantity, with its photos; sending is another matter. */
 export async function saveQuantityOnPhone(
   input: QuantityInput,
   operationKey = quantityOperationKey(),
@@ -72,7 +59,7 @@ export async function resendRefusedQuantity(
   try {
     return await keep(operationKey, corrected, async (scope, ...kept) => {
       const { row, freedPhotos } = await store.replaceRejected(scope, refusedKey, ...kept);
-      await removeQuantityPhotos(freedPhotos);
+      await letGoOfQuantityPhotos(freedPhotos);
       return row;
     });
   } catch (error) {
@@ -90,24 +77,16 @@ async function keep(
 ): Promise<QuantityEntry> {
   const scope = currentQuantityScope();
   if (!scope) throw noSessionError();
-  await tidyPhotos();
-  // A late tap, or a second screen with the same form. The photos of the first saving may be leaving just now.
+  // A late tap, or a second screen with the same form. The photos of the first saving may be gone already.
   const saved = await store.read(scope, operationKey);
   if (saved) return saved;
-  const photoUris = input.photoUris.length > 0 ? await keepQuantityPhotos(input.photoUris, operationKey) : [];
-  try {
-    const row = await storeRow(scope, operationKey, { ...input, photoUris });
-    await removeQuantityPhotos(input.photoUris.filter(isPicked));
-    return row;
-  } catch (error) {
-    await removeQuantityPhotos(photoUris);
-    throw error;
-  }
+  for (const uri of input.photoUris) if (!(await files.exists(uri))) throw new Error(PHOTO_GONE);
+  return storeRow(scope, operationKey, input);
 }
 
 export async function removeRefusedQuantity(operationKey: string): Promise<void> {
   const scope = currentQuantityScope();
-  if (scope) await removeQuantityPhotos(await store.removeRejected(scope, operationKey));
+  if (scope) await letGoOfQuantityPhotos(await store.removeRejected(scope, operationKey));
 }
 
 /** Newest first, in any state. */
@@ -172,7 +151,6 @@ export async function loadMonthEntries(
 export async function drainWorksiteQuantities({ force = false } = {}): Promise<QuantityDrainResult | null> {
   const scope = currentQuantityScope();
   if (!scope) return null;
-  await tidyPhotos();
   await store.pruneSent(scope, officeTime.now() - SENT_STAYS_MS);
   return drainQuantityQueue(scope, force);
 }

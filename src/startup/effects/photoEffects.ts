@@ -1,13 +1,14 @@
 import { files } from '#platform/files';
 import { CAMERA_FOLDER } from '@/platform/camera/sealedPhotos';
 import { sealFolder } from '@/platform/sealedFiles';
-import { QUANTITY_PHOTOS } from '@/services/worksiteQuantities/quantityPhotos';
+import { CAPTURES, letGoOfStrays } from '@/services/foundation/captures';
+import { worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { onSessionOwnerChange } from '@/store/authStore';
 import type { StartupEffect } from './runner';
 
 async function sealPhotos(): Promise<void> {
   await sealFolder(files.cacheDirectory() + CAMERA_FOLDER);
-  await sealFolder(files.documentsDirectory() + QUANTITY_PHOTOS);
+  await sealFolder(files.documentsDirectory() + CAPTURES);
 }
 
 /**
@@ -19,7 +20,8 @@ export const sealPhotosLeft: StartupEffect = {
   watches: ({ session }) => [session.isLoading],
   start({ session }) {
     if (session.isLoading) return undefined;
-    if (!session.isAuthenticated) void sealPhotos();
+    const tidied = letGoOfStrays(() => worksiteQuantitiesStore.listPhotosInUse()).catch(() => undefined);
+    if (!session.isAuthenticated) void tidied.then(sealPhotos);
     return onSessionOwnerChange((_, before) => before && void sealPhotos());
   },
 };

@@ -5,8 +5,8 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';
 import { failureCode } from '@/services/foundation/callFailure';
+import { keepCapture, letGo, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
-import { photosLeftFor, takingPhotoOf } from '@/services/foundation/leftPhotos';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   type BegunReceipt,
@@ -133,12 +133,13 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     const entered = latest.current;
     if (entered) enteredDrafts.save(draftOf(entered.delivery), { value: countedOf(entered) }).catch(() => undefined);
   }
-  /** It is part of the receipt, also when he has closed the form meanwhile. */
-  async function keepPhoto(asked: OpenForm, photo: Partial<Counted>): Promise<void> {
-    if (isShown(asked.delivery)) return enter(photo);
-    await enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
+  /** It is part of the receipt, also when he has closed the form meanwhile. Answers nothing when that cannot be stored. */
+  async function keepPhoto(asked: OpenForm, photo: Partial<Counted>): Promise<object | null> {
+    if (isShown(asked.delivery)) edit({ ...photo, error: null });
+    const stored = enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
       value: { ...countedOf(asked), ...(value as Counted | undefined), ...photo },
     }));
+    return stored.catch(() => null);
   }
 
   async function open(listed: Delivery): Promise<void> {
@@ -163,7 +164,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       photographing: null,
       isAwaitingPhoto: false,
       isUnreadable: begun === undefined,
-      error: begun === undefined ? RECEIPT_UNREADABLE : null,
+      error: begun === undefined ? RECEIPT_UNREADABLE : counted?.unsentPhoto ? PHOTO_FAILED : null,
     });
     const [left] = (await operations.phoneIsOnline()) ? (await photosLeftFor(cameraFor(delivery))).uris : [];
     if (left && opening === latest.current?.opening) addPhoto(async () => left);
@@ -213,7 +214,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     }
     await dropBegunReceipt(session, delivery);
     await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
-    if (sent.unsentPhoto) await files.remove(sent.unsentPhoto).catch(() => undefined);
+    if (sent.unsentPhoto) await letGo(sent.unsentPhoto);
     feedback('success');
     if (isShown(delivery)) show(null);
     onReceived(delivery);
@@ -256,11 +257,12 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
   async function photograph(asked: OpenForm, orderId: string, take: () => Promise<string | null>): Promise<void> {
     try {
       if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
-      const fileUri = await take();
-      if (!fileUri || !isOpen(asked)) return;
-      await keepPhoto(asked, { unsentPhoto: fileUri });
-      const photoStorageId = await operations.uploadGateReceiptPhoto(session, orderId, fileUri);
-      await keepPhoto(asked, { photoStorageId, unsentPhoto: undefined });
+      const taken = await take();
+      if (!taken) return;
+      const unsentPhoto = await keepCapture(taken);
+      await keepPhoto(asked, { unsentPhoto });
+      const photoStorageId = await operations.uploadGateReceiptPhoto(session, orderId, unsentPhoto);
+      if (await keepPhoto(asked, { photoStorageId, unsentPhoto: undefined })) await letGo(unsentPhoto);
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
     } finally {

@@ -1,5 +1,4 @@
 import { camera } from '#platform/camera';
-import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
 import { lucrarePhotoMime } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { callNow } from '@/services/foundation/callNow';
@@ -14,7 +13,7 @@ export async function takeAvizPhoto(): Promise<string | null> {
   return (await camera.takePhoto({ quality: 0.6 }))?.uri ?? null;
 }
 
-/** Answers the id under which the backend has stored the photo. After a failure it is still on the phone. */
+/** Answers the id under which the backend has stored the photo. */
 export async function uploadGateReceiptPhoto(
   session: CapturedSession,
   orderId: string,
@@ -24,7 +23,5 @@ export async function uploadGateReceiptPhoto(
     orderId,
   });
   if (typeof uploadUrl !== 'string' || !uploadUrl) throw new Error(`${errorPrefix}_url_invalid`);
-  const storageId = await uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
-  await files.remove(fileUri).catch(() => undefined);
-  return storageId;
+  return uploadPhoto({ uploadUrl, photo: fileUri, mimeType: lucrarePhotoMime(fileUri), errorPrefix });
 }
