@@ -44,7 +44,7 @@ export const fieldListTexts = {
   'Poate fi anulat, reasignat sau încă nesincronizat pe acest telefon.':
     'It may be cancelled, reassigned or not yet synced to this phone.',
   'Elementul nu mai este activ': 'This item is no longer active',
-  'Ce ai scris aici nu a ajuns la birou.': 'What you wrote here has not reached the office.',
+  'Ce ai pregătit aici nu a ajuns la birou.': 'What you prepared here has not reached the office.',
   'Scrie-i biroului': 'Write to the office',
   Scăzută: 'Low',
   Normală: 'Normal',

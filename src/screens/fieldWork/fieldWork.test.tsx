@@ -2,8 +2,10 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { router, useLocalSearchParams } from 'expo-router';
 import { type ComponentType, isValidElement } from 'react';
+import { Image } from 'react-native';
 import { camera, type Photo } from '#platform/camera';
 import { clock } from '#platform/clock';
+import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
@@ -18,6 +20,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
@@ -468,11 +471,16 @@ test.each(['given to somebody else', 'cancelled'])(
   'what he wrote about a task that is %s can still go to the office',
   async (end) => {
     const written = `Lipsește cimentul, ${end}`;
+    const uri = `${files.cacheDirectory()}${end}.jpg`;
+    await files.writeText(uri, 'photo');
+    const photos = [{ uri, evidenceId: 'zid', state: 'ready' }];
+    await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'zid' }, { value: photos });
+    jest.spyOn(Image, 'getSize').mockImplementation((_, tell) => tell?.(640, 480));
     await showDetail('task', 'zid');
     await type('Observație sau blocaj', written);
     subjects = end === 'cancelled' ? [['task', 'zid', { status: 'cancelled' }]] : [];
     commit();
-    await sees('Ce ai scris aici nu a ajuns la birou.');
+    await sees('Ce ai pregătit aici nu a ajuns la birou.');
     await sees(written);
     await press('Scrie-i biroului');
     await waitFor(() =>
@@ -481,6 +489,8 @@ test.each(['given to somebody else', 'cancelled'])(
     const conversationKey = threadConversationKey(OFFICE_THREAD_ID);
     const { text } = await conversationDraftService.load({ ...BOGDAN, conversationKey });
     expect(text).toMatch(new RegExp(`${written}$`));
+    const photographed = agent.recordMobileAgentRelease1WorkerConversationPhoto.mock.calls;
+    expect(photographed).toMatchObject([[{ threadId: OFFICE_THREAD_ID, width: 640 }]]);
     expect(screen.queryByText(written)).toBeNull();
   },
 );

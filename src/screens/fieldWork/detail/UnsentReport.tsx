@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
-import { ActionButton } from '@/components/fieldWork/pieces';
+import { PhotoTile } from '@/components/fieldWork/PhotoTile';
+import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -11,6 +12,8 @@ import {
   threadConversationKey,
 } from '@/services/mobileAgent/conversations/draftStore';
 import { type CompleteSessionOwner, isCompleteOwner } from '@/store/authStore';
+import { officeTime } from '@/utils/time';
+import { sendTakenPhoto } from '../../conversation/capture';
 import type { SubjectDetail } from './useSubjectDetail';
 import type { TaskActions } from './useTaskActions';
 
@@ -23,15 +26,21 @@ async function addToOfficeDraft({ companyId, workerId }: CompleteSessionOwner, t
   }));
 }
 
-/** What he had written about a task that the office has cancelled since, or given to somebody else. */
+/** What he had written and photographed of a task that the office has cancelled since, or given to somebody else. */
 export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: TaskActions }) {
   const { copy } = useMobileCopy();
-  const { session, snapshot, complain } = detail;
+  const { session, snapshot, complain, run } = detail;
   const typedHours = task.hours.isTyped && `${copy('Ore la lucrarea asta')}: ${task.hours.text}`;
   const written = [task.note.trim(), typedHours].filter(Boolean).join('\n');
-  if (!written || !isCompleteOwner(session)) return null;
+  // Those of a returned report are at the office.
+  const photos = task.photos.photos.filter(({ uri, evidenceId }) => uri !== evidenceId);
+  if (!(written || photos.length > 0) || !isCompleteOwner(session)) return null;
 
   const bringToOffice = async () => {
+    for (const { uri } of photos) {
+      await sendTakenPhoto({ worker: session, destination: { threadId: OFFICE_THREAD_ID } }, uri, officeTime.now());
+      task.photos.remove(uri);
+    }
     const title = typeof snapshot?.payload.title === 'string' && `${snapshot.payload.title}:`;
     try {
       await addToOfficeDraft(session, [title, written].filter(Boolean).join('\n'));
@@ -43,9 +52,16 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
   };
   return (
     <View style={[layout.card, { gap: 12 }]}>
-      <CopyText style={type.warning}>Ce ai scris aici nu a ajuns la birou.</CopyText>
-      <FontScaleText style={type.body}>{written}</FontScaleText>
-      <ActionButton icon="chatbubble-outline" label={copy('Scrie-i biroului')} onPress={bringToOffice} />
+      <CopyText style={type.warning}>Ce ai pregătit aici nu a ajuns la birou.</CopyText>
+      {!!written && <FontScaleText style={type.body}>{written}</FontScaleText>}
+      {photos.length > 0 && (
+        <View style={fieldLayout.pair}>
+          {photos.map(({ uri }, place) => (
+            <PhotoTile key={uri} uri={uri} place={place} onRemove={() => task.photos.remove(uri)} />
+          ))}
+        </View>
+      )}
+      <ActionButton icon="chatbubble-outline" label={copy('Scrie-i biroului')} onPress={() => run(bringToOffice)} />
     </View>
   );
 }
