@@ -19,9 +19,10 @@ interface PhotoTileProps {
 /** A photo that somebody hands in, with the cross that takes it out again. */
 export function PhotoTile({ uri, place, isDisabled, onRemove, children }: PhotoTileProps) {
   const { copy } = useMobileCopy();
-  const address = useFileAddress(uri);
+  const address = useFileAddress(uri.startsWith('file:') ? uri : null);
   return (
     <View style={styles.tile}>
+      <Icon name="image-outline" size={36} color={INK_SURFACES.textMuted} />
       {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       {children}
       {onRemove && (
@@ -50,6 +51,8 @@ const styles = StyleSheet.create({
     height: 2 * TARGET + 4,
     borderRadius: RADII.badge,
     overflow: 'hidden',
+    alignItems: 'center',
+    justifyContent: 'center',
     backgroundColor: INK_SURFACES.surfaceRaised,
   },
   remove: {
