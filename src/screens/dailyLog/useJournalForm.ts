@@ -7,8 +7,8 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { copy } from '@/i18n/copy';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
-import type { JournalDraftPatch } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import {
+  type JournalDraft,
   journalDraftCreateInput,
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
@@ -34,7 +34,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<JournalDraftPatch>(value?.meant, viewedId, editor.update);
+  const place = useEntryPlace<Partial<JournalDraft>>(value?.meant, viewedId, editor.update);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();
@@ -101,10 +101,10 @@ export function useJournalForm(screen: DailyLogState) {
       place.open(NOWHERE);
       setOpen(true);
     },
-    type(patch: JournalDraftPatch) {
+    type(patch: Partial<JournalDraft>) {
       if (!saving.isRunning.current) place.edit(patch);
     },
-    choose(patch: JournalDraftPatch) {
+    choose(patch: Partial<JournalDraft>) {
       if (saving.isRunning.current) return;
       place.edit(patch);
       hapticService.light();

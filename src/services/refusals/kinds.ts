@@ -30,8 +30,8 @@ import type { DisputeSubmission, LeaveType } from '@/services/submissions/types'
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { finiteOrNull, type PlainRecord, textOrNull, toCount, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatQuantityMilli } from '@/utils/quantity';
-import { toRomaniaWallTime } from '@/utils/romaniaDay';
-import { meantByRefused } from './meantByRefused';
+import { toRomaniaDateKey, toRomaniaWallTime } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 
 /** What a worker has handed in. */
 export type HandedIn = Pick<
@@ -47,6 +47,22 @@ interface Kind {
    * is not written over.
    */
   reopen?(refused: HandedIn): Promise<string>;
+}
+
+/**
+ * A correction is about what the refused entry was about. Only the task is left out where that may be what was wrong: it
+ * may be somebody else's since.
+ */
+function meantByRefused({ operationId, occurredAt, subject, payload, lastErrorCode }: HandedIn): Meant {
+  const isTaskInDoubt = /_invalid$/.test(lastErrorCode ?? '');
+  // Earlier versions told the day of a journal's entry beside the time of its sending.
+  const day = finiteOrNull(payload.date) ?? occurredAt;
+  return {
+    at: officeTime.told(toRomaniaDateKey(day) === toRomaniaDateKey(occurredAt) ? occurredAt : day),
+    projectId: subject.projectId ?? null,
+    taskId: isTaskInDoubt ? null : textOrNull(payload.taskId ?? payload.relatedTaskId),
+    corrects: operationId,
+  };
 }
 
 const UNKNOWN_DAY = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };

@@ -52,7 +52,6 @@ export const DAY_TO_COME = 'worksite_quantity_future';
 
 const LARGEST = 1_000_000_000_000;
 const MINUTE_MS = 60_000;
-/** Made when first needed: it is slow to build, and this module is loaded with the application. */
 
 /** The first group of a number that is written in thousands begins with no zero: "0.500" is a half. */
 const GROUPED_THOUSANDS = /^[1-9]\d{0,2}(\.\d{3})+$/;

@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
 import type { Meant } from '@/services/foundation/drafts/meant';
+import { frozenEntry } from '@/services/foundation/drafts/openEntry';
 import { dropUndefined, isRecord } from '@/utils/plainData';
 
 /** Whoever shows a caption looks it up. */
@@ -139,15 +140,11 @@ export function emptyFieldIssueDraft(scope: FieldIssueDraftScope): FieldIssueDra
 export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draft: FieldIssueDraft) {
   requireScope(scope);
   const { submission, meant, category, severity } = requireDraft(draft);
-  if (!submission || !meant?.projectId) throw new Error('field_issue_draft_not_prepared');
-  const { projectId, taskId, at: occurredAt, corrects } = meant;
+  const entry = frozenEntry(scope, draft);
+  if (!entry) throw new Error('field_issue_draft_not_prepared');
   return {
-    expectedOwner: { companyId: scope.companyId, workerId: scope.workerId },
-    operationId: submission.operationId,
-    idempotencyKey: submission.operationId,
-    corrects,
+    ...entry,
     actionType: 'issue_report' as const,
-    subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
     payload: dropUndefined({
       title: draft.title.trim(),
       description: draft.description.trim(),
@@ -155,9 +152,8 @@ export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draf
       severity,
       location: draft.location.trim() || undefined,
       blocksWork: draft.blocksWork || undefined,
-      relatedTaskId: taskId ?? undefined,
+      relatedTaskId: meant?.taskId ?? undefined,
     }),
-    evidence: submission.evidence,
-    occurredAt,
+    evidence: submission?.evidence,
   };
 }

@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import type { Meant } from '@/services/foundation/drafts/meant';
+import type { EntryDraft } from '@/services/foundation/drafts/openEntry';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { romaniaMidnightOf } from '@/utils/romaniaDay';
@@ -9,24 +9,15 @@ import type { NewDailyLog } from './queued';
 export const JOURNAL_WEATHER = ['sunny', 'partly_cloudy', 'cloudy', 'rainy'] as const;
 export type JournalWeather = (typeof JOURNAL_WEATHER)[number];
 
-/** What an entry keeps through every retry, so that it is recorded once. */
-interface JournalDraftSubmission {
-  operationId: string;
-}
-
 /** The journal entry that a worker is writing. */
-export interface JournalDraft {
+export interface JournalDraft extends EntryDraft {
   version: 1;
-  /** Names exactly one content of the form. */
   revision: string;
-  meant?: Meant;
   weather: JournalWeather;
   temperature: string;
   notes: string;
   workDescription: string;
   issues: string;
-  /** Set once the entry was made ready to be sent: it can then only be sent again as it is. */
-  submission: JournalDraftSubmission | null;
 }
 
 /** The longest that the form takes. */

@@ -1,22 +1,15 @@
-import type { Place } from '@/services/foundation/drafts/meant';
-import { changes, OpenDraft } from '@/services/foundation/drafts/openDraft';
+import { OpenEntry } from '@/services/foundation/drafts/openEntry';
 import { recordMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { type CompleteSessionOwner, isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import type { MaterialDraft, MaterialDraftService } from './draftService';
 
-export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenDraft<CompleteSessionOwner, Draft> {
+export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenEntry<CompleteSessionOwner, Draft> {
   constructor(
     private readonly service: MaterialDraftService<Draft>,
     owner: SessionOwner,
   ) {
     super(service, isCompleteOwner(owner) ? owner : null);
   }
-
-  readonly update = (patch: Partial<Omit<Draft, 'submission'>>, here?: Place): void => {
-    const held = this.editable;
-    if (held && !held.submission && changes<Draft>(held, patch as Partial<Draft>))
-      this.edit({ ...held, ...patch }, here);
-  };
 
   readonly prepare = async (projectId: string): Promise<Draft> => {
     const frozen = this.service.frozen(this.loaded(), projectId);

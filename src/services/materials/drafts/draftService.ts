@@ -1,31 +1,24 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { handedIn, type Meant } from '@/services/foundation/drafts/meant';
+import { type EntryDraft, frozenEntry } from '@/services/foundation/drafts/openEntry';
 import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import type { OfficePayload } from '@/utils/time';
 
-/** Fixed when the worker sends, so that every later try records the very same action. */
-interface DraftSubmission {
-  operationId: string;
-}
-
 /** What both material forms ask for. Quantities stay as they were typed. */
-export interface MaterialDraft {
+export interface MaterialDraft extends EntryDraft {
   materialName: string;
   quantity: string;
   unit: string;
   materialId: string | null;
-  meant?: Meant;
-  /** Present on a frozen draft, whose content no longer changes. */
-  submission: DraftSubmission | null;
 }
 
 /** Answers the fallback for what is missing, and undefined for what cannot be read. */
 type FieldReader<Value> = (stored: unknown) => Value | undefined;
 
 export type DraftFields<Draft extends MaterialDraft> = {
-  [Name in Exclude<keyof Draft, 'submission' | 'meant'>]-?: FieldReader<Draft[Name]>;
+  [Name in Exclude<keyof Draft, keyof EntryDraft>]-?: FieldReader<Draft[Name]>;
 };
 
 export interface DraftKind<Draft extends MaterialDraft> {
@@ -127,22 +120,11 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
 
     /** The frozen draft as the mobile agent records it. */
     inputOf(owner: CompleteSessionOwner, draft: Draft) {
-      const { companyId, workerId } = owner;
       keyOf(owner);
       const sound = checked(draft);
-      const { submission, meant } = sound;
-      if (!submission || !meant?.projectId) throw new Error(`${kind.code}_not_prepared`);
-      const { projectId, at: occurredAt, corrects } = meant;
-      return {
-        expectedOwner: { companyId, workerId },
-        corrects,
-        operationId: submission.operationId,
-        idempotencyKey: submission.operationId,
-        occurredAt,
-        actionType: kind.actionType,
-        subject: { subjectType: 'site' as const, subjectId: projectId, projectId },
-        payload: kind.payloadOf(sound, meant),
-      };
+      const entry = frozenEntry(owner, sound);
+      if (!entry) throw new Error(`${kind.code}_not_prepared`);
+      return { ...entry, actionType: kind.actionType, payload: kind.payloadOf(sound, sound.meant!) };
     },
   };
 }
