@@ -8,6 +8,7 @@ import { CopyText } from '@/components/text';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
+import type { ReadState } from '@/services/foundation/readState';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -38,36 +39,38 @@ export function KioskScreen() {
 }
 
 function KioskContent() {
-  const { phase, view, refresh, chooseProject, tryAgain } = useKiosk();
+  const { state, view, refresh, chooseProject, tryAgain } = useKiosk();
   const isOpen = useIsKioskOpen();
-  if (phase === 'ready' && isOpen === false) return <OpeningQuestion site={view.status.config?.projectName ?? ''} />;
-  if (phase === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;
-  return <NotReady phase={phase === 'ready' ? 'loading' : phase} onChoose={chooseProject} onTryAgain={tryAgain} />;
+  if (state === 'ready' && isOpen === false) return <OpeningQuestion site={view.status.config?.projectName ?? ''} />;
+  if (state === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;
+  return <NotReady state={state} onChoose={chooseProject} onTryAgain={tryAgain} />;
 }
 
 interface NotReadyProps {
-  phase: 'loading' | 'unreadable' | 'setUp';
+  state: ReadState;
   onChoose: (project: BootstrapProject) => void;
   onTryAgain: () => void;
 }
 
 /** Of a kiosk that was open before: a restart leads whoever stands before it here, and no PIN can be checked. */
-function NotReady({ phase, onChoose, onTryAgain }: NotReadyProps) {
+function NotReady({ state, onChoose, onTryAgain }: NotReadyProps) {
   const { copy } = useMobileCopy();
+  // Also of one that is set up, for as long as nobody knows whether it is open.
+  const isLoading = state === 'loading' || state === 'ready';
   const wasOpened = useIsKioskOpen() !== false;
   const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
   // Its PINs are there in a moment, and hers leads out.
   const onBack = () => {
-    if (phase !== 'loading') void exit();
+    if (!isLoading) void exit();
   };
   useBackKeyWhile(wasOpened, onBack);
   return (
     <>
-      {phase === 'setUp' ? (
+      {state === 'empty' ? (
         <KioskSetUp onChoose={onChoose} onBack={wasOpened ? onBack : undefined} />
       ) : (
         <View style={[layout.centre, styles.waiting]}>
-          {phase === 'loading' ? (
+          {isLoading ? (
             <>
               <ActivityIndicator size="large" color={GN_ACCENTS.lime} />
               <CopyText style={[type.muted, type.centred]}>Se inițializează kiosk-ul...</CopyText>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useRead } from '@/hooks/useRead';
 import { copy } from '@/i18n';
 import { toastService } from '@/services/feedback/toastService';
 import { kioskService } from '@/services/kiosk/kioskService';
@@ -17,28 +18,24 @@ const readKiosk = () => ({
 
 export type KioskView = ReturnType<typeof readKiosk>;
 
-/** Opens the kiosk, and holds what it knows. */
+/** Opens the kiosk, and holds what it knows. It is "empty" until its site is chosen. */
 export function useKiosk() {
-  const [phase, setPhase] = useState<'loading' | 'unreadable' | 'setUp' | 'ready'>('loading');
   const [view, setView] = useState(readKiosk);
   const refresh = useCallback(() => setView(readKiosk()), []);
-
   useEffect(() => kioskService.subscribe(refresh), [refresh]);
-  useEffect(() => {
-    if (phase !== 'loading') return;
-    void kioskService.initialize().then((isRead) => {
-      if (isRead) setPhase(kioskService.isConfigured() ? 'ready' : 'setUp');
-      else setPhase('unreadable');
-      refresh();
-    });
-  }, [phase, refresh]);
 
+  const opening = useRead('kiosk', async () => {
+    const isRead = await kioskService.initialize();
+    refresh();
+    if (!isRead) throw new Error('kiosk_unreadable');
+    return kioskService.isConfigured() || null;
+  });
   const chooseProject = ({ _id, name }: { _id: string; name: string }) =>
     kioskService.setProject(_id, name).then(
-      () => setPhase('ready'),
+      () => opening.amend(() => true),
       () => toastService.error(copy('Proiectul nu a putut fi salvat. Reîncercați.')),
     );
-  return { phase, view, refresh, chooseProject, tryAgain: () => setPhase('loading') };
+  return { state: opening.state, view, refresh, chooseProject, tryAgain: opening.refresh };
 }
 
 /** Keeps the kiosk's PINs and cards in step with the backend. */
