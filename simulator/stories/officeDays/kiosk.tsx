@@ -75,11 +75,11 @@ export async function startKiosk(site: Kept) {
 }
 
 function KioskAt({ site, onShow }: { site: Kept; onShow: (terminal: Terminal) => void }) {
-  const { phase, view, refresh, chooseProject } = useKiosk();
+  const { state, view, refresh, chooseProject } = useKiosk();
   useEffect(() => {
-    if (phase === 'setUp') void chooseProject(site);
+    if (state === 'empty') void chooseProject(site);
   });
-  return phase === 'ready' ? <TerminalOf view={view} refresh={refresh} onShow={onShow} /> : null;
+  return state === 'ready' ? <TerminalOf view={view} refresh={refresh} onShow={onShow} /> : null;
 }
 
 function TerminalOf({

@@ -13,10 +13,10 @@ import { connectionLine, readNoticeOf, subjectTitle, titleOf } from './conversat
 import type { Conversation } from './useConversation';
 
 export function ConversationHeader({ view, isOffice, subjectName, ...conversation }: Conversation) {
-  const { isLoading, isOffline, refresh, leave } = conversation;
+  const { state, isLoading, refresh, leave } = conversation;
   const { copy } = useMobileCopy();
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
-  const notice = readNoticeOf(view, isOffline);
+  const notice = readNoticeOf(view, state);
   const needsSignIn = view?.readStatus === 'session_required';
   const readAgain = () => void refresh({ isExplicit: true });
   return (
@@ -32,7 +32,7 @@ export function ConversationHeader({ view, isOffice, subjectName, ...conversatio
           <View style={styles.connection}>
             {!view?.remoteAvailable && <Icon name="cloud-offline-outline" size={13} color={INK_SURFACES.textMuted} />}
             <FontScaleText maxFontSizeMultiplier={1.4} style={[type.small, layout.grow, styles.connectionText]}>
-              {connectionLine(view, isLoading, isOffline)}
+              {connectionLine(view, state)}
             </FontScaleText>
           </View>
         </View>

@@ -36,13 +36,12 @@ function ConversatieScreen({ address }: { address: ConversationAddress }) {
       <ConversationHeader {...conversation} />
       <MessageList
         end={conversation.end}
-        isLoading={conversation.isLoading}
         isLoadingOlder={conversation.isLoadingOlder}
-        isOffline={conversation.isOffline}
         onLoadOlder={conversation.loadOlder}
         onOpenMedia={viewer.open}
         onRetry={conversation.retry}
         openingId={conversation.openingId}
+        state={conversation.state}
         view={view}
       />
       <View style={[chatLayout.composer, { paddingBottom: bottom + 8 }]}>

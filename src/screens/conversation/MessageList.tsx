@@ -7,6 +7,7 @@ import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import type { FollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useMobileCopy } from '@/i18n';
+import type { ReadState } from '@/services/foundation/readState';
 import type { ConversationThreadView } from '@/services/mobileAgent/bridge';
 import { conversationHistoryRequest } from '@/services/mobileAgent/conversations/history';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
@@ -22,18 +23,17 @@ const ANCHOR = { minIndexForVisible: 1 };
 interface MessageListProps extends BubbleActions {
   view: ConversationThreadView | null;
   end: FollowedEnd;
-  isLoading: boolean;
+  state: ReadState;
   isLoadingOlder: boolean;
-  isOffline: boolean;
   openingId: string | null;
   onLoadOlder(): void;
 }
 
 /** Nothing that it is given changes with a keystroke, so typing costs the same in a conversation of any length. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  const { view, end, isLoading, isOffline, openingId, onOpenMedia, onRetry } = props;
+  const { view, end, state, openingId, onOpenMedia, onRetry } = props;
   useMobileCopy();
-  if (isLoading && !view) {
+  if (state === 'loading') {
     return (
       <View style={[layout.centre, styles.middle]}>
         <ActivityIndicator color={GN_ACCENTS.steel} size="large" />
@@ -66,12 +66,12 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
           />
         </View>
       ))}
-      {messages.length === 0 && <NoMessages {...emptyListWords(view, isOffline)} />}
+      {messages.length === 0 && <NoMessages {...emptyListWords(view, state)} />}
     </ScrollView>
   );
 });
 
-function OlderMessages({ view, isLoadingOlder, isOffline, onLoadOlder }: MessageListProps) {
+function OlderMessages({ view, isLoadingOlder, state, onLoadOlder }: MessageListProps) {
   const { copy } = useMobileCopy();
   if (!conversationHistoryRequest(view)) {
     return (
@@ -85,7 +85,7 @@ function OlderMessages({ view, isLoadingOlder, isOffline, onLoadOlder }: Message
       variant="outline"
       label={copy(isLoadingOlder ? 'Se încarcă mesajele…' : 'Mesaje mai vechi')}
       aria-busy={isLoadingOlder}
-      isDisabled={isLoadingOlder || isOffline}
+      isDisabled={isLoadingOlder || state === 'offline'}
       onPress={onLoadOlder}
     >
       {isLoadingOlder && <ActivityIndicator color={GN_ACCENTS.steel} />}

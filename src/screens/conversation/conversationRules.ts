@@ -1,6 +1,7 @@
 import { WAITING_LABELS } from '@/components/conversations/wording';
 import type { FieldSubject, FieldSubjectType } from '@/database/mobileAgentV1';
 import { copy } from '@/i18n/copy';
+import { isRead, type ReadState } from '@/services/foundation/readState';
 import type { ConversationRequest, ConversationThreadView as View } from '@/services/mobileAgent/bridge';
 import {
   type ConversationMediaSubject,
@@ -100,25 +101,25 @@ export function titleOf(isOffice: boolean, view: View | null): string {
   return view?.subject ? subjectTitle(view.subject) : view?.title || copy('Conversație');
 }
 
-export function connectionLine(view: View | null, isLoading: boolean, isOffline: boolean): string {
+export function connectionLine(view: View | null, state: ReadState): string {
   if (view?.enabled === false) return copy('Temporar oprită');
   if (view?.readStatus === 'session_required') return copy('Autentificare necesară');
   if (view?.readStatus === 'forbidden') return copy('Acces indisponibil');
-  if (isLoading && !view) return copy('Verificăm…');
-  return copy(view?.remoteAvailable && !isOffline ? 'Conversație actualizată' : 'Conversație neactualizată');
+  if (state === 'loading') return copy('Verificăm…');
+  return copy(isRead(state) ? 'Conversație actualizată' : 'Conversație neactualizată');
 }
 
-export function readNoticeOf(view: View | null, isOffline: boolean): string | null {
+export function readNoticeOf(view: View | null, state: ReadState): string | null {
   const status = view?.readStatus;
   if (status === 'session_required') return copy('Intră din nou în cont pentru a continua conversația.');
   if (status === 'forbidden') return copy('Accesul la conversație nu este disponibil. Discută cu responsabilul.');
-  if (isOffline) return copy('Fără internet. Mesajele salvate rămân pe telefon.');
-  if (status !== 'unavailable') return null;
+  if (state === 'offline') return copy('Fără internet. Mesajele salvate rămân pe telefon.');
+  if (state !== 'error') return null;
   return copy('Nu putem actualiza conversația acum. Mesajele salvate rămân pe telefon.');
 }
 
-export function emptyListWords(view: View | null, isOffline: boolean): { title: string; line?: string } {
-  if (readNoticeOf(view, isOffline)) return { title: copy('Mesajele nu sunt disponibile acum') };
+export function emptyListWords(view: View | null, state: ReadState): { title: string; line?: string } {
+  if (!isRead(state)) return { title: copy('Mesajele nu sunt disponibile acum') };
   if (view?.hasMore) {
     const line = conversationHistoryRequest(view) ? copy('Apasă „Mesaje mai vechi” pentru a continua.') : undefined;
     return { title: copy('Istoricul continuă'), line };

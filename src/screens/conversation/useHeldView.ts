@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { network } from '#platform/network';
 import type { FollowedEnd } from '@/hooks/conversations/useFollowedEnd';
-import { saysOffline } from '@/services/foundation/phoneOnline';
+import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { readStateOf } from '@/services/foundation/readState';
 import {
   type ConversationRequest,
   type ConversationThreadView,
@@ -28,8 +28,8 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
   const [view, setView] = useState<ConversationThreadView | null>(null);
   const [isLoading, setLoading] = useState(true);
   const [isLoadingOlder, setLoadingOlder] = useState(false);
-  const [isOffline, setOffline] = useState(false);
-  const now = useRef({ view, isOffline, runningLoad: null as object | null }).current;
+  const isOnline = usePhoneIsOnline();
+  const now = useRef({ view, isOnline, runningLoad: null as object | null }).current;
 
   const loads = useMemo(() => {
     async function load(asked: ConversationRequest, isOlderPage: boolean, complaint: string): Promise<void> {
@@ -47,18 +47,18 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
     return {
       /** Offline it overtakes a load that still waits for the server. */
       async refresh({ isExplicit = false } = {}): Promise<void> {
-        if (now.runningLoad && !now.isOffline) return;
+        if (now.runningLoad && now.isOnline) return;
         if (isExplicit) setLoading(true);
         const complaint = 'Conversația nu a putut fi actualizată. Mesajele locale rămân în siguranță.';
         // A task's messages lie under the thread that the server has named: the phone alone would not find them.
         const known = now.view?.threadId;
         const thread = !isOffice && known && !isLocalThread(known) ? { threadId: known } : {};
-        await load({ ...request, ...thread, localOnly: now.isOffline }, false, complaint);
+        await load({ ...request, ...thread, localOnly: !now.isOnline }, false, complaint);
       },
       loadOlder(): void {
         const page = conversationHistoryRequest(now.view);
         const threadId = now.view?.threadId;
-        if (now.runningLoad || now.isOffline || !threadId || !page) return;
+        if (now.runningLoad || !now.isOnline || !threadId || !page) return;
         end.holdPlace();
         setLoadingOlder(true);
         const complaint = 'Mesajele mai vechi nu au putut fi încărcate. Încearcă din nou.';
@@ -68,21 +68,21 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
   }, [request, isOffice, end, screen, now]);
 
   useEffect(() => {
-    void loads.refresh({ isExplicit: true });
+    now.isOnline = isOnline;
+    void loads.refresh();
+  }, [loads, isOnline, now]);
+  useEffect(() => {
     // A fresh page of the office replaces the older ones, which the worker may be reading.
     const timer = timers.setInterval(() => void ((!isOffice || end.isFollowed) && loads.refresh()), REFRESH_EVERY_MS);
     const stopAppState = appState.subscribe((state) => void (state === 'active' && loads.refresh()));
-    const stopNetwork = network.subscribe((state) => {
-      now.isOffline = saysOffline(state);
-      setOffline(now.isOffline);
-      if (now.isOffline || state.isConnected) void loads.refresh();
-    });
     return () => {
       timers.clearInterval(timer);
       stopAppState();
-      stopNetwork();
     };
-  }, [loads, isOffice, end, now]);
+  }, [loads, isOffice, end]);
 
-  return { view, isLoading, isLoadingOlder, isOffline, ...loads };
+  // Only the office says that nothing was written.
+  const told = isOnline && view?.remoteAvailable ? view.hasMore || view.messages : undefined;
+  const state = readStateOf({ answer: told, error: isOnline ? 'unheard' : undefined }, isOnline);
+  return { view, state: isLoading && !view ? 'loading' : state, isLoading, isLoadingOlder, ...loads };
 }
