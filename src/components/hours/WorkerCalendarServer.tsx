@@ -30,8 +30,9 @@ const PAGE_SIZE = 50;
 const NONE: never[] = [];
 
 /** While the server does not tell the month, what it has told of the worker's hours before. */
-export function entriesOfMonth({ entries, state }: WorkerCalendarFeed, account: OfficeAccount | null) {
-  return isRead(state) ? entries : (account?.myTimeEntries ?? NONE);
+export function toldOfMonth({ entries, payroll, state }: WorkerCalendarFeed, account: OfficeAccount | null) {
+  if (isRead(state)) return { serverEntries: entries, payrollDays: payroll };
+  return { serverEntries: account?.myTimeEntries ?? NONE, payrollDays: account?.payroll?.days ?? NONE };
 }
 
 interface WorkerCalendarServerProps {

@@ -26,7 +26,8 @@ export function transportLabel(day: WorkerCalendarDay): string {
   // Without a network the server's list is missing, but not what it has confirmed.
   if (day.serverEntries.length > 0 || standing.some(({ syncState }) => syncState === 'synced'))
     return 'Primit pe server';
-  return standing.length < day.localEntries.length ? 'anulat de firmă' : 'Fără înregistrări primite';
+  if (standing.length < day.localEntries.length) return 'anulat de firmă';
+  return day.serverComplete ? 'Fără înregistrări primite' : 'Istoric server neactualizat';
 }
 
 /** Nobody is asked to work on it, so no hours are missing. */

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useMemo, useRef, useState } from 'react';
-import { entriesOfMonth, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
+import { toldOfMonth, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
@@ -20,10 +20,10 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
   const server = useMobileSessionBootstrap();
   const { account } = useOfficeAccount(server, useOfficialAttendanceMirror());
-  const serverEntries = entriesOfMonth(feed, account);
+  const { serverEntries, payrollDays } = toldOfMonth(feed, account);
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
-  const { payroll: payrollDays, complete: serverComplete } = feed;
+  const { complete: serverComplete } = feed;
   const calendar = useMemo(
     () =>
       buildWorkerCalendar({

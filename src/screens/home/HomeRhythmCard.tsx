@@ -1,5 +1,5 @@
 import { memo, useMemo } from 'react';
-import { entriesOfMonth, type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
+import { toldOfMonth, type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { OfficeAccount } from '@/services/hours/homeDashboard';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
@@ -31,8 +31,7 @@ function RhythmOfMonth(props: RhythmProps & { feed: WorkerCalendarFeed }) {
       now: phoneTime.now(),
       localEntries,
       localComplete,
-      serverEntries: entriesOfMonth(feed, account),
-      payrollDays: feed.payroll,
+      ...toldOfMonth(feed, account),
       serverComplete: feed.complete,
     });
   }, [enabled, todayKey, localEntries, localComplete, account, feed]);
