@@ -3,8 +3,6 @@ import { useStore } from 'zustand';
 import { mergeOfficialAttendanceDisplayRows } from '@/services/hours/officialAttendance';
 import {
   findEntryOfToday,
-  findLivePresence,
-  isOpenEntry,
   recordCheckIn,
   recordCheckOut,
   StoredTimeEntries,
@@ -12,6 +10,7 @@ import {
 } from '@/services/hours/offlineTimeEntries';
 import { type DisplayTimeEntry, mergeLocalEntries } from '@/services/hours/timeEntryDisplay';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { type LocalAttendanceHistoryView, useLocalAttendanceHistory } from '../useLocalAttendanceHistory';
 import { type OfficialAttendanceMirrorView, useOfficialAttendanceMirror } from '../useOfficialAttendanceMirror';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
@@ -74,13 +73,20 @@ export function useOfflineTimeEntries({
   const sources = { workerId, entries: timeEntries, presences: served.presences, history } as const;
   const myEntry = findEntryOfToday(sources);
   const todayEntry = workerId ? myEntry : (timeEntries[0] ?? null);
+  const { isCheckedIn } = deriveAttendanceDisplayTruth({
+    canonical: displaySnapshot,
+    // Of whom only the presence of today is known, that one is an entry, too.
+    entries: todayEntry ? [todayEntry, ...timeEntries] : timeEntries,
+    currentCompanyId: companyId,
+    currentWorkerId: shownWorkerId,
+  });
   return {
     timeEntries,
     isLoading: hasLedger ? localHistory.isLoading : stored.isLoading && served.entries === undefined,
     isOnline,
     todayEntry,
     myEntry,
-    isCheckedIn: findLivePresence(sources) !== null || isOpenEntry(todayEntry),
+    isCheckedIn,
     ...useRecording(hasLedger ? localHistory.refresh : null, stored.kept),
     localHistory,
     officialDisplay,

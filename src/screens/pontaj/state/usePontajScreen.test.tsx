@@ -1,6 +1,7 @@
 import '@simulator/testing/coreOnBoard';
 import { MINUTE, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
 import { renderHook, waitFor } from '@testing-library/react-native';
+import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { RESTORE_INTENT_PREFIX } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
@@ -9,6 +10,11 @@ import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { usePontajScreen } from './usePontajScreen';
+
+jest.mock('@/config/featureFlags', () => {
+  const flags = jest.requireActual('@/config/featureFlags');
+  return { ...flags, isOfflineV2Enabled: jest.fn(flags.isOfflineV2Enabled) };
+});
 
 const current = withNativeAttendance();
 
@@ -54,4 +60,15 @@ test('he comes to work by hand while the older store is silent: the ledger recor
   await waitFor(() => expect(result.current.canStart).toBe(true));
   unmount();
   silence.restore();
+});
+
+test('on a phone without the ledger a dispute knows the hours that the phone has recorded', async () => {
+  jest.mocked(isOfflineV2Enabled).mockReturnValue(false);
+  await offlineDb.initialize();
+  const { companyId: company_id, workerId: worker_id } = WORKER;
+  const visit = { company_id, worker_id, project_id: SITE_A.id, date: CAME, check_in: CAME, check_out: CAME + MINUTE };
+  await offlineDb.insertTimeEntry({ id: 'own', synced: 0, status: 'active', ...visit } as never);
+  const { result, unmount } = renderHook(usePontajScreen);
+  await waitFor(() => expect(result.current.visits).toMatchObject([{ checkIn: CAME, checkOut: CAME + MINUTE }]));
+  unmount();
 });

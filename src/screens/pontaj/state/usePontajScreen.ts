@@ -8,10 +8,9 @@ import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
-import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
 import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
+import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
 import { usePontajConfig } from '@/hooks/usePontajConfig';
 import { useRead } from '@/hooks/useRead';
 import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
@@ -43,9 +42,9 @@ export function usePontajScreen() {
   // The older store has no say where the ledger records.
   const isReadOnly = useReadOnlyMode() && !isOfflineV2Enabled();
   const config = usePontajConfig(enabled) ?? pontajModeService.getConfig();
-  const history = useLocalAttendanceHistory({ workerId, ...enabled });
-  const office = useOfficeAccount(useMobileSessionBootstrap(enabled), useOfficialAttendanceMirror(enabled));
-  const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, enabled);
+  const { timeEntries, localHistory: history, officialDisplay } = useOfflineTimeEntries({ workerId, ...enabled });
+  const office = useOfficeAccount(useMobileSessionBootstrap(enabled), officialDisplay);
+  const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { ...enabled, olderRows: timeEntries });
   const told = office.account?.myTimeEntries.find(({ _id }) => _id === truth.activeSession?.localEntryId);
   const tracking = useTimeTracking({ visible: isFocused, told });
   const { projects, geofencedProjects, manualAttendanceScope } = useOfflineProjects(enabled);

@@ -36,7 +36,7 @@ export function findLivePresence(sources: EntryOfTodaySources): AttendancePresen
   return presences?.find((presence) => presence.workerId === workerId && presence.live) ?? null;
 }
 
-export function isOpenEntry(entry: DisplayTimeEntry | null): boolean {
+function isOpenEntry(entry: DisplayTimeEntry | null): boolean {
   return Boolean(entry?.checkIn) && isAttendanceOperationallyActive(entry?.checkOut, entry?.operationalState);
 }
 

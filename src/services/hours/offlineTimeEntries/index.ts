@@ -9,7 +9,6 @@ export {
   type EntryOfTodaySources,
   findEntryOfToday,
   findLivePresence,
-  isOpenEntry,
 } from './entryOfToday';
 export { recordCheckIn, recordCheckOut, redactLocationForLog } from './recording';
 export { showStoredTimeEntries } from './storedEntries';
