@@ -1,13 +1,12 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useCallback, useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
-import { network } from '#platform/network';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { feedback } from '@/services/feedback';
 import type { Place } from '@/services/foundation/drafts/meant';
-import { saysOffline } from '@/services/foundation/phoneOnline';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import type { ReadState } from '@/services/foundation/readState';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
@@ -65,10 +64,7 @@ export function useMaterialsScreen() {
   useEffect(() => {
     // Also without a network: what an earlier version left in the queue goes to the agent, and shows here.
     void drainPendingSubmissions().then(reload, reload);
-    const stops = [
-      network.subscribe((state) => !saysOffline(state) && exchange()),
-      appState.subscribe((state) => state === 'active' && refreshLists()),
-    ];
+    const stops = [whenOnline(exchange), appState.subscribe((state) => state === 'active' && refreshLists())];
     return () => {
       for (const stop of stops) stop();
     };

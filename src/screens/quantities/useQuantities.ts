@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { network } from '#platform/network';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -9,7 +8,7 @@ import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
 import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
-import { saysOffline } from '@/services/foundation/phoneOnline';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
 import { emptyForm, isUntouched, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
@@ -298,8 +297,8 @@ function useSiteRecords(siteId: string | null) {
   }, [isFocused, latest]);
   useEffect(() => {
     let isOver = false;
-    const stop = network.subscribe(async (state) => {
-      if (saysOffline(state) || !present.current.isFocused) return;
+    const stop = whenOnline(async () => {
+      if (!present.current.isFocused) return;
       await latest.current.drain(true);
       if (!isOver) await latest.current.readLines();
     });

@@ -1,8 +1,7 @@
 import { router } from 'expo-router';
 import { useCallback, useEffect, useRef } from 'react';
-import { network } from '#platform/network';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { saysOffline } from '@/services/foundation/phoneOnline';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 
@@ -20,8 +19,7 @@ export function useLateConsent(): () => void {
   const mayComeLate = useRef(!isGiven);
   useEffect(() => {
     if (isGiven) return undefined;
-    return network.subscribe((state) => {
-      if (saysOffline(state)) return;
+    return whenOnline(() => {
       // What he answered without a network has led nowhere.
       mayComeLate.current = true;
       useAuthStore

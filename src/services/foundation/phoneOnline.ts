@@ -5,10 +5,9 @@ export function saysOffline({ isConnected, isInternetReachable }: NetworkState):
   return isConnected === false || isInternetReachable === false;
 }
 
-/** Only a phone that knows that the internet answers. */
-export function isInternetReached({ isConnected, isInternetReachable }: NetworkState): boolean {
-  return isConnected === true && isInternetReachable === true;
-}
+/** Tells when there is a network, and of each change while there is. Answers its stop. */
+export const whenOnline = (listener: () => unknown): (() => void) =>
+  network.subscribe((state) => void (!saysOffline(state) && listener()));
 
 /** False only when the phone says so. Never rejects. */
 export async function phoneIsOnline(): Promise<boolean> {

@@ -1,10 +1,11 @@
 import { isUnfinished } from '@/database/asyncStorageDb/states';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
+import { saysOffline } from '@/services/foundation/phoneOnline';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { captureSession, isSameSignIn, maySend, type SignIn } from '@/store/signedIn';
 import { isCriticalRow } from './legacyQueue/rows';
 import { leavesWith } from './nativeRoad/rowSettlement';
-import { isOnline, readNetworkState } from './network';
+import { readNetworkState } from './network';
 import type { OfflineSyncService } from './offlineSyncService';
 import { MAX_RETRIES } from './outboxDrain/failureRoutes';
 import { offlineSyncPartner } from './partners';
@@ -18,7 +19,7 @@ type MediaUploadScope = CompleteSessionOwner & SignIn;
 export async function prepareForMediaUpload(engine: OfflineSyncService, scope: MediaUploadScope): Promise<boolean> {
   try {
     if (!isReadyFor(engine, scope)) return false;
-    engine.status.isOnline = isOnline(await readNetworkState());
+    engine.status.isOnline = !saysOffline(await readNetworkState());
     if (!canSend(engine, scope)) return false;
     if (await engine.hasAttendanceWorkBeforeMedia(scope)) {
       if (!isReadyFor(engine, scope)) return false;

@@ -1,21 +1,15 @@
 import { type NetworkState, network } from '#platform/network';
+import { saysOffline } from '@/services/foundation/phoneOnline';
 import { resolveAdaptiveHeartbeatPolicy } from '@/services/foundation/reliability/heartbeat';
 import type { OfflineSyncService } from './offlineSyncService';
 import type { NetworkClass } from './status';
 import { withBoundedTimeout } from './timing';
 
-type Reachability = Pick<NetworkState, 'isConnected' | 'isInternetReachable'>;
-
 /** Some phones never answer. */
 const READ_LIMIT_MS = 5000;
 
-/** A phone that does not know whether the internet answers counts as online as long as it is connected. */
-export function isOnline(state: Reachability | null | undefined): boolean {
-  return state?.isConnected === true && state.isInternetReachable !== false;
-}
-
 export function mapNetworkClass(state: NetworkState | null | undefined): NetworkClass {
-  if (!state || !isOnline(state)) return 'offline';
+  if (!state || saysOffline(state)) return 'offline';
   return state.type === 'wifi' || state.type === 'cellular' ? state.type : 'unknown';
 }
 
@@ -25,7 +19,7 @@ export function readNetworkState(label = 'network_state'): Promise<NetworkState>
 }
 
 export function applyNetworkState(engine: OfflineSyncService, state: NetworkState): void {
-  engine.status.isOnline = isOnline(state);
+  engine.status.isOnline = !saysOffline(state);
   engine.lastNetworkClass = mapNetworkClass(state);
 }
 

@@ -1,5 +1,6 @@
 import { appState } from '#platform/appState';
 import { network } from '#platform/network';
+import { saysOffline } from '@/services/foundation/phoneOnline';
 import { ensureMobileAgentRelease1Configured } from '@/services/mobileAgent/bridge';
 import { CapturedSession } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
@@ -30,8 +31,8 @@ export const runMobileAgent: StartupEffect = {
     });
     let wasOnline: boolean | null = null;
     let again: TimerHandle | null = null;
-    const stopNetwork = network.subscribe(({ isConnected, isInternetReachable }) => {
-      const isOnline = isConnected === true && isInternetReachable !== false;
+    const stopNetwork = network.subscribe((state) => {
+      const isOnline = !saysOffline(state);
       const isBack = isOnline && wasOnline === false;
       wasOnline = isOnline;
       if (!isBack) return;

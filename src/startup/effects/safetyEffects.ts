@@ -1,9 +1,8 @@
 import { appState } from '#platform/appState';
-import { network } from '#platform/network';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
-import { isOnline } from '@/services/offlineSync/network';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import { safetyIncidentRuntime } from '@/services/safety/incidents';
 import { isCompleteOwner } from '@/store/authStore';
 import { CapturedSession } from '@/store/signedIn';
@@ -66,7 +65,7 @@ export const runSafetyIncidents: StartupEffect = {
         subscriberId: 'safety_incident_runtime',
         onSnapshot: () => void cycle(),
       }),
-      network.subscribe((state) => isOnline(state) && void cycle()),
+      whenOnline(cycle),
     ];
     return () => {
       isStopped = true;

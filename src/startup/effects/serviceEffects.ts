@@ -1,15 +1,14 @@
 import { appState } from '#platform/appState';
-import { network } from '#platform/network';
 import { mobileAgentV1SqliteClient, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { runContextService } from '@/services/diagnostics/runContext/runContextService';
 import { runtimeDiagnosticsService } from '@/services/diagnostics/runtimeDiagnosticsService';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { logStartupError, logStartupStage, markStartupReady } from '@/services/foundation/startupCrashLogger';
 import { release1MediaOutbox } from '@/services/mobileAgent/bridge';
 import { giveUpPushRegistration } from '@/services/notifications/pushRegistration';
-import { isOnline } from '@/services/offlineSync/network';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { endLeftSessions, useAuthStore } from '@/store/authStore';
 import {
@@ -73,10 +72,7 @@ export const tellWhoLeft: StartupEffect = {
       giveUpPushRegistration(() => !useAuthStore.getState().isAuthenticated).catch(() => undefined);
     };
     tell();
-    const stops = [
-      network.subscribe((state) => isOnline(state) && tell()),
-      appState.subscribe((state) => state === 'active' && tell()),
-    ];
+    const stops = [whenOnline(tell), appState.subscribe((state) => state === 'active' && tell())];
     return () => {
       for (const stop of stops) stop();
     };

@@ -1,6 +1,5 @@
 import { appState } from '#platform/appState';
-import { network } from '#platform/network';
-import { isOnline } from '@/services/offlineSync/network';
+import { whenOnline } from '@/services/foundation/phoneOnline';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { signInKey } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
@@ -23,10 +22,7 @@ export function createSubmissionSync(): StartupEffect {
       if (signInKey(session) === null) return undefined;
       isWanted = true;
       void drain();
-      const stops = [
-        network.subscribe((state) => isOnline(state) && void drain()),
-        appState.subscribe((state) => state === 'active' && void drain()),
-      ];
+      const stops = [whenOnline(drain), appState.subscribe((state) => state === 'active' && void drain())];
       const again = timers.setInterval(
         () => void drainPendingSubmissions({ force: false }).catch(() => undefined),
         AGAIN_MS,

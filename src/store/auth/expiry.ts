@@ -1,6 +1,6 @@
 import { appState } from '#platform/appState';
 import { keyValue } from '#platform/keyValue';
-import { network } from '#platform/network';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { errorText } from '@/utils/errorText';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
@@ -23,7 +23,7 @@ export function createExpiryCheck(context: AuthContext, refreshSession: () => Pr
   /** Answers the days that are left afterwards. */
   async function renew(daysLeft: number): Promise<number> {
     try {
-      if (!(await network.fetch()).isConnected) return daysLeft;
+      if (!(await phoneIsOnline())) return daysLeft;
       console.log(`[AuthStore] Token expires in ${Math.round(daysLeft)} days - auto-renewing`);
       if (!(await refreshSession())) return daysLeft;
       console.log('[AuthStore] Token renewed successfully');

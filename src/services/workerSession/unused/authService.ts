@@ -1,9 +1,8 @@
 import { type HttpRequest, type HttpResponse, http } from '#platform/http';
 import { keyValue } from '#platform/keyValue';
-import { network } from '#platform/network';
+import { type NetworkState, network } from '#platform/network';
 import { secureStore } from '#platform/secureStore';
 import { resolveConvexHttpUrl } from '@/config/convexRuntime';
-import { isInternetReached } from '@/services/foundation/phoneOnline';
 import { placeholderEmail, SIGN_IN_REFUSALS } from '@/store/auth/signInTexts';
 import { EMPTY_SESSION_VERSION_GATE_STATE, gateFields, readSessionVersionGateState } from '@/store/auth/versionGate';
 import { createChain, singleFlight } from '@/utils/async';
@@ -72,6 +71,10 @@ const SIGNED_OUT = {
 function isTimeout(error: unknown): boolean {
   return errorText(error) === 'Request timeout';
 }
+
+/** Only a phone that knows that the internet answers. */
+const isInternetReached = ({ isConnected, isInternetReachable }: NetworkState) =>
+  isConnected === true && isInternetReachable === true;
 
 async function isOnline(): Promise<boolean> {
   return network.fetch().then(isInternetReached, () => false);
