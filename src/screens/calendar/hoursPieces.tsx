@@ -4,6 +4,7 @@ import { look } from '@/components/hours/look';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useIsNarrow } from '@/hooks/useIsNarrow';
 import { useMobileCopy } from '@/i18n';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
@@ -11,11 +12,7 @@ import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 /** What "10h 36m" takes on one line. */
 const NARROWEST_READOUT = 100;
 
-/** Whether the font is so large for this screen that nothing fits side by side. */
-export function useIsStacked(): boolean {
-  const { width, fontScale } = useWindowDimensions();
-  return (width - 32) / fontScale < 240;
-}
+export const useIsStacked = () => useIsNarrow(32);
 
 export function Readouts({ children }: { children: ReactNode }) {
   return <View style={[styles.readouts, !useIsStacked() && styles.sideBySide]}>{children}</View>;

@@ -1,13 +1,14 @@
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useIsNarrow } from '@/hooks/useIsNarrow';
 import { useTranslation } from '@/i18n';
 import { LEAVE_TYPES, type LeaveType } from '@/services/submissions';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { formatWorkerDate } from '@/utils/workerDate';
-import { isTooNarrowForTwo, LEAVE_LABELS, PERIOD_END_LABELS, type PeriodEnd } from './leaveRules';
+import { LEAVE_LABELS, PERIOD_END_LABELS, type PeriodEnd } from './leaveRules';
 
 const ICONS: Readonly<Record<LeaveType, IconName>> = {
   CO: 'sunny-outline',
@@ -19,11 +20,6 @@ const ICONS: Readonly<Record<LeaveType, IconName>> = {
 const SHOWN_DAY = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;
 const SPOKEN_DAY = { ...SHOWN_DAY, weekday: 'long', month: 'long' } as const;
 
-function useIsNarrow(): boolean {
-  const { width, fontScale } = useWindowDimensions();
-  return isTooNarrowForTwo(width, fontScale);
-}
-
 interface LeaveTypesProps {
   chosen: LeaveType | undefined;
   isDisabled: boolean;
@@ -31,7 +27,7 @@ interface LeaveTypesProps {
 }
 
 export function LeaveTypes({ chosen, isDisabled, onChoose }: LeaveTypesProps) {
-  const isNarrow = useIsNarrow();
+  const isNarrow = useIsNarrow(48);
   return (
     <View accessibilityRole="radiogroup" style={[styles.types, isDisabled && styles.disabled]}>
       {LEAVE_TYPES.map((code) => (
@@ -68,7 +64,7 @@ interface PeriodTilesProps {
 }
 
 export function PeriodTiles({ period, isDisabled, onPress }: PeriodTilesProps) {
-  const isNarrow = useIsNarrow();
+  const isNarrow = useIsNarrow(48);
   const tile = (end: PeriodEnd) => (
     <View style={isNarrow ? styles.stretched : layout.grow}>
       <DateTile end={end} day={period?.[end] ?? ''} isDisabled={isDisabled} onPress={() => onPress(end)} />

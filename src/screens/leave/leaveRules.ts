@@ -50,5 +50,3 @@ export function isInConflict({ status, revision }: AbsenceRow, withdrawal: Queue
   if (!withdrawal || status === 'withdrawn') return false;
   return status !== 'pending' || revision !== withdrawal.payload.expectedRevision;
 }
-
-export const isTooNarrowForTwo = (windowWidth: number, fontScale: number) => (windowWidth - 48) / fontScale < 240;

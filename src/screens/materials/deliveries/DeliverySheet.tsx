@@ -1,4 +1,4 @@
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { ActionButton } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -6,6 +6,7 @@ import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
+import { useIsNarrow } from '@/hooks/useIsNarrow';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
@@ -17,9 +18,6 @@ import {
 } from '@/services/materials/deliveries/receiptLines';
 import { LONGEST_DELIVERY_NOTE_NUMBER, LONGEST_NOTE } from '@/services/materials/deliveries/receipts';
 import type { DeliveryForm } from './useDeliveryForm';
-
-const PAGE_MARGINS = 40;
-const NARROWEST_ROW = 240;
 
 const WORDS = {
   transfer: {
@@ -109,8 +107,7 @@ interface LineFieldProps {
 
 function LineField({ line, left, isOrder, state }: LineFieldProps) {
   const { copy } = useMobileCopy();
-  const { width, fontScale } = useWindowDimensions();
-  const isNarrow = (width - PAGE_MARGINS) / fontScale < NARROWEST_ROW;
+  const isNarrow = useIsNarrow(40);
   const { id, materialName: name, unit, leftMilli } = line;
   const { isUnderWay } = state;
   const { entries, linesBefore } = state.form!;

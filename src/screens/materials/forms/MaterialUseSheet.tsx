@@ -1,4 +1,4 @@
-import { useWindowDimensions, View } from 'react-native';
+import { View } from 'react-native';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
@@ -6,6 +6,7 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useIsNarrow } from '@/hooks/useIsNarrow';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
@@ -13,8 +14,6 @@ import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { FormSheet, SiteChips, TaskChips } from './FormParts';
 import type { UsageForm } from './useUsageForm';
-
-const NARROW = 240;
 
 interface MaterialUseSheetProps {
   form: UsageForm;
@@ -64,9 +63,8 @@ function Prepared({ value, form }: Omit<FieldsProps, 'onLeave'>) {
 
 function UseFields({ value, form, onLeave }: FieldsProps) {
   const { copy } = useMobileCopy();
-  const { width, fontScale } = useWindowDimensions();
   const { materialName, materialId, unit } = value;
-  const isNarrow = (width - 40) / fontScale < NARROW;
+  const isNarrow = useIsNarrow(40);
   return (
     <>
       <CopyText style={type.muted}>Spune ce ai folosit, ca să iasă din stocul șantierului.</CopyText>
