@@ -19,7 +19,7 @@ interface ScreenHeaderProps {
 
 /** The way back and the name of a page that lies on top of another. */
 export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderProps) {
-  useBackKeyWhile(onBack !== goBack, onBack);
+  useBackKeyWhile(true, onBack);
   return (
     <View style={styles.header}>
       <BackArrow onPress={onBack} />

@@ -119,9 +119,12 @@ test('a search can be cleared, and an empty list offers an action only when it h
   expect(screen.queryByRole('button')).toBeNull();
 });
 
-test('the first screen of the stack leads back to the tabs', () => {
+test.each<[string, () => unknown]>([
+  ['arrow', () => fireEvent.press(screen.getByRole('button', { name: 'Înapoi' }))],
+  ['phone’s key', () => expect(offerBackKey()).toBe(true)],
+])('the first screen of the stack leads back to the tabs, by its %s', (_, goBack) => {
+  for (const way of Object.values(mockRouter)) way.mockReset();
   const { rerender } = render(<WorkerListHeader title="Locuri" subtitle="de muncă" />);
-  const goBack = () => fireEvent.press(screen.getByRole('button', { name: 'Înapoi' }));
   mockRouter.canGoBack.mockReturnValue(false);
   goBack();
   expect(mockRouter.replace.mock.calls).toEqual([['/(tabs)']]);
@@ -132,9 +135,6 @@ test('the first screen of the stack leads back to the tabs', () => {
   rerender(<WorkerListHeader title="Locuri" subtitle="de muncă" onBack={onBack} />);
   goBack();
   expect([onBack.mock.calls.length, mockRouter.back.mock.calls.length]).toEqual([1, 1]);
-  // So does the phone's key.
-  expect(offerBackKey()).toBe(true);
-  expect(onBack).toHaveBeenCalledTimes(2);
 });
 
 test.each([

@@ -23,7 +23,7 @@ interface WorkerListHeaderProps {
 
 export function WorkerListHeader({ title, subtitle, action, onBack = goBack, backLabel }: WorkerListHeaderProps) {
   const { copy } = useMobileCopy();
-  useBackKeyWhile(onBack !== goBack, onBack);
+  useBackKeyWhile(true, onBack);
   return (
     <View style={styles.clip}>
       <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />

@@ -14,7 +14,8 @@ import { InformationPanel } from './InformationPanel';
 import { KioskScreen } from './KioskScreen';
 import { ResultOverlay } from './ResultOverlay';
 
-jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: () => undefined } }));
+const mockBack = jest.fn();
+jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: () => mockBack() } }));
 /** The backend says nothing: the test's process would go on trying to reach it. */
 jest
   .spyOn(convex, 'watchQuery')
@@ -55,8 +56,11 @@ test.each([
     await waitFor(() => expect(logout).toHaveBeenCalledWith({ keepLocalData: true }));
 
     screen.unmount();
+    mockBack.mockClear();
     await open(words);
-    await waitFor(async () => expect(await pressBack()).toBe(false));
+    // What no page takes goes to the router.
+    await waitFor(async () => expect((await pressBack()) && mockBack.mock.calls.length === 0).toBe(false));
+    expect(screen.queryByText('Ies din cont')).toBeNull();
   },
 );
 
