@@ -176,7 +176,7 @@ describe('automatically', () => {
     await part('checked-out-status').getByRole('button', { name: 'Verifică permisiuni' }).click();
     await phone.page.waitForURL('**/permissions-setup');
     phone.control.permissions.setLocationServices(true);
-    await phone.page.goBack();
+    await phone.press('Înapoi');
     await text('Te pontăm când ajungi la lucru').waitFor();
   });
 

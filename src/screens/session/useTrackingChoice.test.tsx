@@ -1,4 +1,4 @@
-import { act, render, renderHook } from '@testing-library/react-native';
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
@@ -7,7 +7,7 @@ import { useAuthStore } from '@/store/authStore';
 import { TrackingConsentScreen } from './TrackingConsentScreen';
 import { useTrackingChoice } from './useTrackingChoice';
 
-const mockRouter = { replace: jest.fn(), canGoBack: () => false };
+const mockRouter = { replace: jest.fn(), back: jest.fn(), canGoBack: jest.fn(() => false) };
 jest.mock('expo-router', () => ({
   get router() {
     return mockRouter;
@@ -57,6 +57,20 @@ test.each([null, 'acknowledged'])('an earlier answer that is loaded late takes t
   const workerNotice = state ? normalizeWorkerNoticeStatus({ state, noticeId: 'n1' }) : null;
   act(() => useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true, workerNotice }));
   expect(mockRouter.replace.mock.calls).toEqual([['/']]);
+});
+
+test('whoever comes to look at his consent finds a way back that changes nothing', () => {
+  mockRouter.canGoBack.mockReturnValue(true);
+  useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true });
+  render(
+    <SafeAreaProvider initialMetrics={metrics}>
+      <TrackingConsentScreen />
+    </SafeAreaProvider>,
+  );
+  fireEvent.press(screen.getByRole('button', { name: 'Înapoi' }));
+  mockRouter.canGoBack.mockReturnValue(false);
+  expect(mockRouter.back).toHaveBeenCalledTimes(1);
+  expect(setTrackingConsent).not.toHaveBeenCalled();
 });
 
 test('two quick taps make one choice', async () => {
