@@ -1,7 +1,10 @@
 import { functions } from '@simulator/backend/functions';
+import { timeOf } from '@simulator/panel/page/format';
 import { ON_THE_WAY, ROUTES, whereItLeads } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
-import { DEMONSTRATION, phoneInBrowser } from './phone';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 /** The chief of a site has a worker's lists, and some of his own. */
 const { vasile } = DEMONSTRATION.workers;
@@ -67,10 +70,69 @@ async function openEveryPage(network: keyof typeof NETWORKS): Promise<string[]> 
     for (const screen of ON_THE_WAY) await phone.part(screen).waitFor({ state: 'detached' });
     await phone.pass(waitMs);
   }
-  const said = await phone.page.evaluate(() => [...(globalThis as unknown as { said: Set<string> }).said]);
-  phone.control.network.connect();
-  phone.office.liftFault();
-  return said;
+  return phone.page.evaluate(() => [...(globalThis as unknown as { said: Set<string> }).said]);
+}
+
+/** Of "8h 4m" or "52 min". */
+const minutesIn = (words = '') =>
+  Number(/(\d+)h/.exec(words)?.[1] ?? 0) * 60 + Number(/(\d+) ?m/.exec(words)?.[1] ?? 0);
+
+/** By the day of the month. */
+function sumByDay(visits: [day: string | undefined, minutes: number][]): Record<number, number> {
+  const days: Record<number, number> = {};
+  for (const [day, minutes] of visits) if (minutes > 0) days[Number(day)] = (days[Number(day)] ?? 0) + minutes;
+  return days;
+}
+
+/** Since when he is at work, and how many minutes he has worked on each day before, as each page tells it. */
+async function readHours() {
+  const read = async (page: string, id: string | RegExp) => {
+    await phone.openLink(`kestrane://${page}`);
+    const parts = phone.page.getByTestId(id).filter({ visible: true });
+    await parts.first().waitFor();
+    const texts = await parts.allInnerTexts();
+    const names = await parts.evaluateAll((all) =>
+      all.map((part) => ({ id: part.dataset.testid!, label: part.ariaLabel! })),
+    );
+    return names.map((name, at) => ({ ...name, lines: texts[at]!.split(/\n+/) }));
+  };
+  const [hero] = await read('', 'home-hero');
+  const [week] = await read('', 'rhythm-card');
+  const [shift] = await read('pontaj', /^checked-(in|out)-status$/);
+  const rows = await read('ore', 'hours-row');
+  const cells = await read('calendar', /^day-/);
+  const sinceOf = (part: typeof hero) => /\b(?:din|de la) (\d\d:\d\d)/.exec(part!.lines.join())?.[1];
+  return {
+    since: { home: sinceOf(hero), attendance: sinceOf(shift), hours: sinceOf(rows[0]) },
+    isOpenInCalendar: cells.some(({ id }) => id.endsWith('-open')),
+    monday: minutesIn(/luni ([^,.]+)/.exec(week!.label)?.[1]),
+    hours: sumByDay(rows.map(({ lines: [, day, , worked] }) => [day, minutesIn(worked)])),
+    calendar: sumByDay(
+      cells
+        .filter(({ id }) => !id.endsWith('-open'))
+        .map(({ id, label }) => [id.split('-')[3], minutesIn(label.split('. ')[2])]),
+    ),
+  };
+}
+
+/** What all of them have to say. */
+function hoursOfOffice() {
+  const entries = phone.office.listEntries({ workerId: vasile });
+  const since = timeOf(entries.find(({ checkOut }) => !checkOut)!.checkIn);
+  const today = toRomaniaDateKey(phone.control.time.now());
+  const worked = sumByDay(
+    entries.flatMap(({ checkIn, checkOut }) => {
+      const [day, minutes] = [toRomaniaDateKey(checkIn), ((checkOut ?? checkIn) - checkIn) / MINUTE];
+      return monthOfDay(day) === monthOfDay(today) ? [[day.split('-')[2], minutes]] : [];
+    }),
+  );
+  return {
+    since: { home: since, attendance: since, hours: since },
+    isOpenInCalendar: true,
+    monday: worked[Number(today.split('-')[2]) - 1],
+    hours: worked,
+    calendar: worked,
+  };
 }
 
 beforeAll(async () => {
@@ -83,26 +145,32 @@ beforeAll(async () => {
   await phone.part('home-ready-anchor').waitFor();
 });
 
-function testEveryPage(known: readonly string[]): void {
-  test.each(Object.keys(NETWORKS) as (keyof typeof NETWORKS)[])(
-    'says "none" only of what it has read, %s',
-    async (network) => {
-      const said = await openEveryPage(network);
-      expect(said.length).toBeGreaterThan(300);
-      const isFalse = (line: string) => {
-        const words = line.slice(line.indexOf(': ') + 2);
-        return NONE.some((none) => none.test(words)) && !known.includes(words);
-      };
-      expect(said.filter(isFalse)).toEqual([]);
-    },
-  );
+afterEach(() => {
+  phone.control.network.connect();
+  phone.office.liftFault();
+});
+
+function testEveryPage(claim: string, known: readonly string[], hold?: () => Promise<unknown>): void {
+  test.each(Object.keys(NETWORKS) as (keyof typeof NETWORKS)[])(`${claim}, %s`, async (network) => {
+    const said = await openEveryPage(network);
+    expect(said.length).toBeGreaterThan(300);
+    const isFalse = (line: string) => {
+      const words = line.slice(line.indexOf(': ') + 2);
+      return NONE.some((none) => none.test(words)) && !known.includes(words);
+    };
+    expect(said.filter(isFalse)).toEqual([]);
+    await hold?.();
+  });
 }
 
-describe('a phone that has none of his data', () => testEveryPage(KNOWN));
+describe('a phone that has none of his data', () => testEveryPage('says "none" only of what it has read', KNOWN));
 
 describe('a phone that has a week of his data', () => {
   beforeAll(async () => {
     phone.office.liftFault();
+    // He has come by the kiosk, and to each of the days before: his phone has recorded none of it.
+    const cameAt = phone.control.time.now() - 2 * HOUR;
+    phone.office.openEntry({ workerId: vasile, projectId: DEMONSTRATION.sites.aviatiei, checkIn: cameAt });
     await phone.kill();
     await phone.open();
     await phone.part('home-ready-anchor').waitFor();
@@ -112,7 +180,11 @@ describe('a phone that has a week of his data', () => {
   });
 
   // The office has told him of everything that there is, and the phone remembers.
-  testEveryPage([...KNOWN, 'Nicio notificare nouă']);
+  testEveryPage(
+    'says "none" only of what it has read, and the same of his hours on each page',
+    [...KNOWN, 'Nicio notificare nouă'],
+    () => until(async () => expect(await readHours()).toEqual(hoursOfOffice())),
+  );
 
   test('lets him name his sites in a dispute without a network', async () => {
     await phone.kill();
@@ -128,7 +200,6 @@ describe('a phone that has a week of his data', () => {
     ['/calendar', 'Actualizează istoricul', 'secureTimeEntries:getMyMonthEntriesPageForSession'],
     ['/verificare', 'Încearcă din nou', 'tasks:listSiteReviewQueueForSession'],
   ])('asks again at a press on %s when nobody has answered', async (path, button, name) => {
-    phone.control.network.connect();
     loseAll(['*']);
     await phone.openPath(path);
     await phone.pass(25_000);
@@ -137,6 +208,5 @@ describe('a phone that has a week of his data', () => {
     const before = asked();
     await phone.press(button);
     await until(() => expect(asked()).toBeGreaterThan(before));
-    phone.office.liftFault();
   });
 });
