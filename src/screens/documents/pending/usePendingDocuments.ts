@@ -1,7 +1,6 @@
-import { useCallback, useEffect, useState } from 'react';
-import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
-import { useLatest } from '@/hooks/useLatest';
-import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useRead } from '@/hooks/useRead';
+import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { readStateOf } from '@/services/foundation/readState';
@@ -13,94 +12,75 @@ import {
   type SavedDocumentConfirmation,
   type WorkerDocumentSignIntent,
 } from '@/services/mobileAgent/bridge';
-import { fitsTarget, selectDocumentTarget } from '../documentRules';
+import { type DocumentTarget, fitsTarget, selectDocumentTarget } from '../documentRules';
 import { CHANGED_DOCUMENT, pendingListError } from '../failureWording';
 
-interface State {
-  intents: readonly WorkerDocumentSignIntent[];
-  selectedId?: string;
-  isLoading: boolean;
-  loadError?: string;
-  /** As the last load found the phone. */
-  isOffline: boolean;
-  evidence: FieldEvidenceEnvelope | null;
-  /** Saved on the phone, and neither accepted nor refused. */
+interface Pending {
+  /** Saved on the phone, and neither accepted nor refused: then no list is read. */
   waiting: SavedDocumentConfirmation | null;
-  lastConfirmed?: WorkerDocumentSignIntent;
+  accepted?: WorkerDocumentSignIntent;
+  intents?: readonly WorkerDocumentSignIntent[];
+  /** As the read found the phone. */
+  isOffline: boolean;
 }
 
-const START: State = { intents: [], isLoading: true, isOffline: false, evidence: null, waiting: null };
+const NONE: never[] = [];
 
 const waitingOf = (saved: SavedDocumentConfirmation | null) => (saved?.receipt ? null : saved);
 
-async function listKeptOnPhone(): Promise<WorkerDocumentSignIntent[]> {
+async function readPending(target: DocumentTarget): Promise<Pending> {
+  const saved = await getSavedWorkerDocumentConfirmation();
+  const waiting = waitingOf(saved);
+  if (waiting) return { waiting, isOffline: false };
+  const accepted = saved?.receipt && 'signedAt' in saved.receipt ? saved.payload.intent : undefined;
+  if (await phoneIsOnline()) {
+    const intents = await listMobileAgentRelease1WorkerDocumentSignIntents({ contentProtocolVersion: 1 });
+    return { waiting, accepted, intents, isOffline: false };
+  }
   const kept = await getOfflineWorkerDocumentSignIntent();
-  return kept ? [kept] : [];
+  const intents = kept ? [kept] : [];
+  const isFound = selectDocumentTarget(intents, target) ?? (accepted && fitsTarget(accepted, target));
+  // The phone keeps one document: of any other it can't say that it is withdrawn.
+  if (!isFound) throw new Error('document_list_offline');
+  return { waiting, accepted, intents, isOffline: true };
 }
 
 export type PendingDocuments = ReturnType<typeof usePendingDocuments>;
 
 /** The documents that wait for a signature, or the one signature that waits for the server. */
 export function usePendingDocuments(signIntentId: string | undefined, submissionId: string | undefined) {
-  const { isCurrent: isShown } = useWorkerSession();
-  const [state, setState] = useState(START);
-  const beginLoad = useNewestTurn();
-  const change = useCallback((changes: Partial<State>) => setState((held) => ({ ...held, ...changes })), []);
+  const { key } = useWorkerSession();
+  const target = { signIntentId, submissionId };
+  const question = JSON.stringify([key, target]);
+  const { answer, error, refresh, amend } = useRead(key && question, () => readPending(target));
+  const { isBusy, run } = useOneAtATime();
+  const [selectedId, select] = useStateOf<string | undefined>(question, undefined);
 
-  const loadTarget = useCallback(async () => {
-    if (!isShown()) return;
-    const isNewest = beginLoad();
-    const isCurrent = () => isShown() && isNewest();
-    const show = (changes: Partial<State>) => isCurrent() && change(changes);
-    show({ isLoading: true, loadError: undefined });
-    try {
-      const saved = await getSavedWorkerDocumentConfirmation();
-      const accepted = saved?.receipt && 'signedAt' in saved.receipt ? saved.payload.intent : undefined;
-      show({ waiting: waitingOf(saved), ...(accepted && { lastConfirmed: accepted }) });
-      if (waitingOf(saved) || !isCurrent()) return;
-      const isOffline = !(await phoneIsOnline());
-      if (!isCurrent()) return;
-      show({ isOffline });
-      const intents = await (isOffline
-        ? listKeptOnPhone()
-        : listMobileAgentRelease1WorkerDocumentSignIntents({ contentProtocolVersion: 1 }));
-      if (!isCurrent()) return;
-      const target = { signIntentId, submissionId };
-      const isFound = selectDocumentTarget(intents, target) ?? (accepted && fitsTarget(accepted, target));
-      // The phone keeps one document: of any other it can't say that it is withdrawn.
-      if (isOffline && !isFound) throw new Error('document_list_offline');
-      setState((held) => {
-        const chosen = selectDocumentTarget(intents, { selectedId: held.selectedId, ...target });
-        return { ...held, intents, selectedId: chosen?.signIntentId };
-      });
-      void getMobileAgentRelease1VerifiedEvidence().then((evidence) => show({ evidence }));
-    } catch (error) {
-      const saved = await getSavedWorkerDocumentConfirmation().catch(() => null);
-      show({ waiting: waitingOf(saved), intents: [], loadError: pendingListError(error) });
-    } finally {
-      show({ isLoading: false });
-    }
-  }, [isShown, beginLoad, change, signIntentId, submissionId]);
-
-  useEffect(() => void loadTarget(), [loadTarget]);
-  // A notice may name another document while a signature is on its way.
-  const latestLoad = useLatest(loadTarget);
-
-  const { lastConfirmed, selectedId, isLoading, ...shown } = state;
-  const { intents, loadError } = shown;
+  const { waiting = null, accepted, isOffline = false } = answer ?? {};
+  const listed = error === undefined ? answer?.intents : undefined;
+  // While a signature waits the list is not read: once that is refused, nothing can be said of it.
+  const isUnread = answer !== undefined && !waiting && !answer.intents;
+  const failure = isUnread ? CHANGED_DOCUMENT : undefined;
+  const loadError = error === undefined ? failure : pendingListError(error);
+  const intents = listed ?? NONE;
+  const { answer: evidence = null } = useRead(
+    intents.length > 0 ? question : null,
+    getMobileAgentRelease1VerifiedEvidence,
+    { again: answer },
+  );
   return {
-    ...shown,
-    state: readStateOf({ answer: isLoading || loadError ? undefined : intents, error: loadError }),
-    selected: state.intents.find((intent) => intent.signIntentId === selectedId),
-    confirmed: lastConfirmed && fitsTarget(lastConfirmed, { signIntentId, submissionId }) ? lastConfirmed : undefined,
+    waiting,
+    isOffline,
+    intents,
+    evidence,
+    loadError,
+    state: readStateOf({ answer: isBusy ? undefined : listed, error: isBusy ? undefined : loadError }),
+    selected: intents.find((intent) => intent.signIntentId === selectedId) ?? selectDocumentTarget(intents, target),
+    confirmed: accepted && fitsTarget(accepted, target) ? accepted : undefined,
     hasTarget: Boolean(signIntentId || submissionId),
-    load: () => latestLoad.current(),
-    select: (id: string) => change({ selectedId: id }),
-    noteSaved(saved: SavedDocumentConfirmation | null): void {
-      // While a signature waits the list is not read: once that is refused, an empty one says nothing.
-      const isUnread = saved?.receipt?.status === 'rejected' && state.intents.length === 0;
-      change({ waiting: waitingOf(saved), ...(isUnread && { loadError: CHANGED_DOCUMENT }) });
-    },
-    noteAccepted: (intent: WorkerDocumentSignIntent) => change({ lastConfirmed: intent, waiting: null }),
+    load: () => run(refresh),
+    select,
+    noteSaved: (saved: SavedDocumentConfirmation | null) => amend((held) => ({ ...held, waiting: waitingOf(saved) })),
+    noteAccepted: (intent: WorkerDocumentSignIntent) => amend((held) => ({ ...held, waiting: null, accepted: intent })),
   };
 }

@@ -7,6 +7,7 @@ import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatMoment } from '../documentRules';
+import { documentLoadErrorMessage } from '../failureWording';
 import { Column, Failure, Progress, useColumnStyle } from '../pieces';
 import { SignedCopy } from './SignedCopy';
 import { type SignedDocumentsState, useSignedDocuments } from './useSignedDocuments';
@@ -14,30 +15,31 @@ import { type SignedDocumentsState, useSignedDocuments } from './useSignedDocume
 export function SignedDocuments() {
   const { copy } = useMobileCopy();
   const signed = useSignedDocuments();
-  const { openId, isBusy, error, document } = signed;
+  const { openId, copy: opened } = signed;
+  const { answer, error } = opened;
   if (!openId) return <SignedList signed={signed} />;
   return (
     <Column>
-      <Button variant="outline" label={copy('Înapoi la documentele semnate')} onPress={signed.back} />
-      {isBusy && <Progress />}
-      {!!error && <Failure text={error} onRetry={() => signed.open(openId)} />}
-      {document && <SignedCopy key={document.receiptId} document={document} isOffline={signed.isCopyOffline} />}
+      <Button variant="outline" label={copy('Înapoi la documentele semnate')} onPress={() => signed.open(null)} />
+      {opened.state === 'loading' && <Progress />}
+      {error !== undefined && <Failure text={documentLoadErrorMessage(error)} onRetry={opened.refresh} />}
+      {answer && <SignedCopy key={answer.document.receiptId} {...answer} />}
     </Column>
   );
 }
 
 function SignedList({ signed }: { signed: SignedDocumentsState }) {
   const { copy, locale } = useMobileCopy();
-  const { items, state, isBusy, isListOffline, offlineTitle } = signed;
+  const { page, state, isBusy, isOffline, offlineTitle } = signed;
   return (
     <FlatList
       contentContainerStyle={useColumnStyle()}
-      data={items}
+      data={page}
       keyExtractor={({ signIntentId }) => signIntentId}
       ListHeaderComponent={
         <FontScaleText style={type.muted}>
           {copy(
-            isListOffline
+            isOffline
               ? 'Ultimul PDF semnat salvat pe acest telefon. Pentru istoricul complet, reconectează internetul.'
               : 'Confirmările tale, păstrate pe server. Alege una pentru a citi documentul.',
           )}
@@ -60,7 +62,7 @@ function SignedList({ signed }: { signed: SignedDocumentsState }) {
           <Icon name="chevron-forward" size={20} color={INK_SURFACES.textMuted} />
         </Pressable>
       )}
-      ListEmptyComponent={state === 'empty' ? <NoneSigned isOffline={isListOffline} /> : null}
+      ListEmptyComponent={state === 'empty' ? <NoneSigned isOffline={isOffline} /> : null}
       ListFooterComponent={<ListEnd signed={signed} />}
       ListFooterComponentStyle={styles.end}
     />
@@ -84,14 +86,13 @@ function NoneSigned({ isOffline }: { isOffline: boolean }) {
   );
 }
 
-function ListEnd({ signed: { isBusy, error, isListOffline, isDone, cursor, load } }: { signed: SignedDocumentsState }) {
+function ListEnd({ signed }: { signed: SignedDocumentsState }) {
   const { copy } = useMobileCopy();
+  const { isBusy, error, isOffline, isDone } = signed;
   if (isBusy) return <Progress />;
-  if (error) return <Failure text={error} onRetry={() => load(cursor)} />;
-  if (isListOffline) return <Button variant="secondary" label={copy('Actualizează')} onPress={() => load(null)} />;
-  return isDone ? null : (
-    <Button variant="secondary" label={copy('Mai multe documente')} onPress={() => load(cursor)} />
-  );
+  if (error !== undefined) return <Failure text={documentLoadErrorMessage(error)} onRetry={signed.retry} />;
+  if (isOffline) return <Button variant="secondary" label={copy('Actualizează')} onPress={signed.refresh} />;
+  return isDone ? null : <Button variant="secondary" label={copy('Mai multe documente')} onPress={signed.loadMore} />;
 }
 
 const styles = StyleSheet.create({

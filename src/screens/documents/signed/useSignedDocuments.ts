@@ -1,109 +1,71 @@
-import { useCallback, useEffect, useState } from 'react';
-import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { useState } from 'react';
+import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
-import { readStateOf } from '@/services/foundation/readState';
 import {
   getOfflineWorkerSignedDocument,
   getWorkerSignedDocument,
   listWorkerSignedDocuments,
-  type WorkerSignedDocumentCopy,
   type WorkerSignedDocumentPage,
 } from '@/services/mobileAgent/bridge';
 import { demand } from '@/utils/importValues';
-import { documentLoadErrorMessage } from '../failureWording';
 
-type Items = WorkerSignedDocumentPage['page'];
-
-interface State {
-  items: Items;
-  cursor: string | null;
-  isDone: boolean;
-  isBusy: boolean;
-  isListOffline: boolean;
+interface SignedPage extends WorkerSignedDocumentPage {
+  isOffline: boolean;
+  /** Of the one document that the phone keeps. */
   offlineTitle?: string;
-  error?: string;
-  /** Without it the list is shown. */
-  openId?: string;
-  document?: WorkerSignedDocumentCopy;
-  isCopyOffline: boolean;
 }
 
-type Show = (changes: Partial<State> | ((held: State) => Partial<State>)) => void;
+const FIRST: SignedPage = { page: [], continueCursor: '', isDone: false, isOffline: false };
 
-const START: State = {
-  items: [],
-  cursor: null,
-  isDone: false,
-  isBusy: true,
-  isListOffline: false,
-  isCopyOffline: false,
-};
-
-const joined = (held: Items, page: Items) => [
-  ...held,
-  ...page.filter(({ signIntentId }) => !held.some((one) => one.signIntentId === signIntentId)),
-];
-
-async function loadPage(cursor: string | null, isOffline: boolean, show: Show): Promise<void> {
-  show({ isListOffline: isOffline, offlineTitle: undefined });
-  if (isOffline) {
-    const kept = await getOfflineWorkerSignedDocument();
-    const items = kept ? [{ signIntentId: kept.signIntentId, signedAt: kept.signedAt }] : [];
-    return show({ items, offlineTitle: kept?.templateName, cursor: null, isDone: true });
-  }
-  const { page, continueCursor, isDone } = await listWorkerSignedDocuments({ cursor });
-  show((held) => ({ items: joined(cursor ? held.items : [], page), cursor: continueCursor, isDone }));
+async function readPage(cursor: string | null): Promise<SignedPage> {
+  if (await phoneIsOnline()) return { ...(await listWorkerSignedDocuments({ cursor })), isOffline: false };
+  const kept = await getOfflineWorkerSignedDocument();
+  const page = kept ? [{ signIntentId: kept.signIntentId, signedAt: kept.signedAt }] : [];
+  return { page, continueCursor: '', isDone: true, isOffline: true, offlineTitle: kept?.templateName };
 }
 
-async function loadCopy(signIntentId: string, isOffline: boolean, show: Show): Promise<void> {
+async function readCopy(signIntentId: string) {
+  const isOffline = !(await phoneIsOnline());
   const document = await (isOffline
     ? getOfflineWorkerSignedDocument({ signIntentId })
     : getWorkerSignedDocument({ signIntentId, contentProtocolVersion: 1 }));
   demand(document, 'document_copy_unavailable');
-  show({ document, isCopyOffline: isOffline });
+  return { document, isOffline };
 }
 
 export type SignedDocumentsState = ReturnType<typeof useSignedDocuments>;
 
 export function useSignedDocuments() {
-  const { isCurrent: isShown } = useWorkerSession();
-  const [state, setState] = useState(START);
-  const beginStep = useNewestTurn();
+  const { key } = useWorkerSession();
+  const { answer, error, state, refresh, amend } = useRead(key, () => readPage(null));
+  const { continueCursor, ...list } = answer ?? FIRST;
+  const [moreError, setMoreError] = useState<unknown>();
+  const { isBusy, run } = useOneAtATime();
+  const [openId, open] = useState<string | null>(null);
 
-  /** Only the latest step counts: whatever an earlier one finds is dropped. */
-  const run = useCallback(
-    async (start: Partial<State>, step: (isOffline: boolean, show: Show) => Promise<void>) => {
-      const isNewest = beginStep();
-      const isCurrent = () => isShown() && isNewest();
-      const show: Show = (changes) => {
-        if (isCurrent())
-          setState((held) => ({ ...held, ...(typeof changes === 'function' ? changes(held) : changes) }));
-      };
-      show({ ...start, isBusy: true, error: undefined });
-      try {
-        const isOffline = !(await phoneIsOnline());
-        if (isCurrent()) await step(isOffline, show);
-      } catch (error) {
-        show({ error: documentLoadErrorMessage(error) });
-      }
-      show({ isBusy: false });
-    },
-    [isShown, beginStep],
-  );
-  const load = useCallback((cursor: string | null) => run({}, (...found) => loadPage(cursor, ...found)), [run]);
-
-  useEffect(() => void load(null), [load]);
-
-  const { isBusy, error, items } = state;
+  const loadMore = () =>
+    run(async () => {
+      setMoreError(undefined);
+      const add = (next: SignedPage) =>
+        amend(({ page: held }) => {
+          const isNew = ({ signIntentId }: (typeof held)[number]) =>
+            !held.some((one) => one.signIntentId === signIntentId);
+          return next.isOffline ? next : { ...next, page: [...held, ...next.page.filter(isNew)] };
+        });
+      await readPage(continueCursor).then(add, setMoreError);
+    });
   return {
-    ...state,
-    state: readStateOf({ answer: isBusy || error ? undefined : items, error }),
-    load,
-    open: (openId: string) => run({ openId, document: undefined }, (...found) => loadCopy(openId, ...found)),
-    back() {
-      beginStep();
-      setState((held) => ({ ...held, openId: undefined, document: undefined, error: undefined, isBusy: false }));
-    },
+    ...list,
+    state,
+    isBusy: isBusy || state === 'loading',
+    error: moreError ?? error,
+    refresh: () => run(refresh),
+    loadMore,
+    retry: moreError === undefined ? refresh : loadMore,
+    openId,
+    open,
+    copy: useRead(openId, () => readCopy(openId!)),
   };
 }
