@@ -1,14 +1,12 @@
-import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
-import { layout, type } from '@/components/pageStyles';
-import { WayBack } from '@/components/ScreenHeader';
+import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
 import { NoticeAcknowledgment } from './NoticeAcknowledgment';
-import { ContinueWithoutNotice, NoticeNotPublished } from './NoticeNotPublished';
+import { ContinueWithoutNotice, InsteadOfNotice, NoticeNotPublished } from './NoticeNotPublished';
 import { useWorkerNotice } from './useWorkerNotice';
 
 interface FirmNoticeScreenProps {
@@ -30,7 +28,6 @@ export function FirmNoticeScreen({ onAnswer }: FirmNoticeScreenProps) {
 
 function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const { answer, errorText, load } = useWorkerNotice('Informarea nu s-a putut deschide.');
   if (answer?.notice) {
     const { firmName, notice } = answer;
@@ -38,36 +35,28 @@ function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
   }
   if (answer) return <NoticeNotPublished onAnswer={onAnswer} />;
   return (
-    <View style={layout.page} testID="firm-notice-screen">
-      <ScrollView
-        contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
-      >
-        <WayBack />
-        {errorText ? (
-          <>
-            <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-              {copy('Informarea despre pontaj')}
-            </FontScaleText>
-            <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]}>
-              {copy(errorText)}
-            </FontScaleText>
-            <Button label={copy('Încearcă din nou')} onPress={load} style={styles.action} />
-            <ContinueWithoutNotice
-              onAnswer={onAnswer}
-              label={copy('Prefer pontaj manual')}
-              variant="secondary"
-              style={styles.action}
-            />
-          </>
-        ) : (
-          <ActivityIndicator color={GN_ACCENTS.lime} size="large" />
-        )}
-      </ScrollView>
-    </View>
+    <InsteadOfNotice>
+      {errorText ? (
+        <>
+          <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
+            {copy('Informarea despre pontaj')}
+          </FontScaleText>
+          <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]}>
+            {copy(errorText)}
+          </FontScaleText>
+          <Button label={copy('Încearcă din nou')} onPress={load} style={styles.action} />
+          <ContinueWithoutNotice
+            onAnswer={onAnswer}
+            label={copy('Prefer pontaj manual')}
+            variant="secondary"
+            style={styles.action}
+          />
+        </>
+      ) : (
+        <ActivityIndicator color={GN_ACCENTS.lime} size="large" />
+      )}
+    </InsteadOfNotice>
   );
 }
 
-const styles = StyleSheet.create({
-  content: { gap: 16, paddingHorizontal: 24 },
-  action: { alignSelf: 'stretch' },
-});
+const styles = StyleSheet.create({ action: { alignSelf: 'stretch' } });

@@ -6,7 +6,7 @@ import { BrandRing } from '@/components/BrandRing';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
 import { Icon } from '@/components/Icon';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -15,6 +15,7 @@ import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
+import { CentredTitle } from './Intro';
 import { ACCOUNT_OFF } from './magicLink';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
@@ -94,13 +95,9 @@ export function LoginScreen() {
         <View style={styles.column}>
           <View style={styles.brand}>
             <BrandRing />
-            <FontScaleText
-              accessibilityRole="header"
-              maxFontSizeMultiplier={TITLE_SCALE}
-              style={[type.title, type.centred]}
-            >
+            <CentredTitle>
               <CompanyName />
-            </FontScaleText>
+            </CentredTitle>
             <FontScaleText style={[type.muted, type.centred]}>{copy('Pontajul tău, simplu și corect.')}</FontScaleText>
           </View>
 

@@ -10,7 +10,7 @@ import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
@@ -18,6 +18,7 @@ import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/
 import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
+import { CentredTitle } from './Intro';
 import { getMagicLinkErrorHint } from './magicLink';
 import { SendWaitingButton } from './SendWaitingButton';
 import { signedInUser } from './signedInUser';
@@ -82,7 +83,7 @@ function MagicLinkScreenContent() {
       <MagicLinkView key="loading">
         <BrandRing active size={92} />
         <ActivityIndicator color={GN_ACCENTS.lime} testID="magic-link-loading" />
-        <Title>{copy('Se autentifică…')}</Title>
+        <CentredTitle>{copy('Se autentifică…')}</CentredTitle>
         <Line>{copy('Verificăm link-ul tău')}</Line>
       </MagicLinkView>
     );
@@ -91,7 +92,7 @@ function MagicLinkScreenContent() {
     return (
       <MagicLinkView key="success">
         <Badge icon="checkmark" tone={TONES.green} />
-        <Title testID="magic-link-success">{copy('Bine ai venit')}</Title>
+        <CentredTitle testID="magic-link-success">{copy('Bine ai venit')}</CentredTitle>
         <FontScaleText style={[type.heading, type.centred]}>
           <CompanyName />
         </FontScaleText>
@@ -113,7 +114,7 @@ function MagicLinkScreenContent() {
   return (
     <MagicLinkView key="error">
       <Badge icon="alert" tone={TONES.amber} />
-      <Title>{copy('Linkul nu a funcționat')}</Title>
+      <CentredTitle>{copy('Linkul nu a funcționat')}</CentredTitle>
       <Warning testID="magic-link-error">{getMagicLinkErrorHint(progress.code, progress.message)}</Warning>
       <View style={styles.actions}>
         {signedIn && (
@@ -224,19 +225,6 @@ function Badge({ icon, tone }: { icon: IconName; tone: Tone }) {
     <View style={[styles.badge, { backgroundColor: tone.tint }]}>
       <Icon name={icon} size={44} color={tone.base} />
     </View>
-  );
-}
-
-function Title({ children, testID }: { children: string; testID?: string }) {
-  return (
-    <FontScaleText
-      accessibilityRole="header"
-      maxFontSizeMultiplier={TITLE_SCALE}
-      style={[type.title, type.centred]}
-      testID={testID}
-    >
-      {children}
-    </FontScaleText>
   );
 }
 

@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button, type ButtonProps } from '@/components/Button';
@@ -42,9 +42,8 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
   return <Button {...look} isDisabled={isBusy} label={label} onPress={goOn} testID="firm-notice-continue-manual" />;
 }
 
-/** Until there is something to agree to, the worker goes on without automatic attendance. */
-export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps, 'onAnswer'>) {
-  const { copy } = useMobileCopy();
+/** The page while there is no notice to read. */
+export function InsteadOfNotice({ children }: { children: ReactNode }) {
   const { top, bottom } = useSafeAreaInsets();
   return (
     <View style={layout.page} testID="firm-notice-screen">
@@ -52,18 +51,28 @@ export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps
         contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
       >
         <WayBack />
-        <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
-        <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-          {copy('Firma pregătește informarea despre pontaj')}
-        </FontScaleText>
-        <FontScaleText style={[type.muted, type.centred]}>
-          {copy(
-            'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',
-          )}
-        </FontScaleText>
-        <ContinueWithoutNotice onAnswer={onAnswer} label={copy('Continuă')} style={styles.action} />
+        {children}
       </ScrollView>
     </View>
+  );
+}
+
+/** Until there is something to agree to, the worker goes on without automatic attendance. */
+export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps, 'onAnswer'>) {
+  const { copy } = useMobileCopy();
+  return (
+    <InsteadOfNotice>
+      <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
+      <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
+        {copy('Firma pregătește informarea despre pontaj')}
+      </FontScaleText>
+      <FontScaleText style={[type.muted, type.centred]}>
+        {copy(
+          'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',
+        )}
+      </FontScaleText>
+      <ContinueWithoutNotice onAnswer={onAnswer} label={copy('Continuă')} style={styles.action} />
+    </InsteadOfNotice>
   );
 }
 

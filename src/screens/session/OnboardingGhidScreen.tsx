@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon, type IconName } from '@/components/Icon';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { useMobileCopy } from '@/i18n';
@@ -10,6 +10,7 @@ import { feedback } from '@/services/feedback';
 import { markGuideSeen } from '@/services/workerSession/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
+import { Intro } from './Intro';
 
 interface Step {
   icon: IconName;
@@ -55,18 +56,7 @@ export function OnboardingGhidScreen() {
   };
   return (
     <ActionPage actions={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
-      <View style={styles.intro}>
-        <View style={styles.badge}>
-          <Icon name="sparkles" size={28} color={GN_ACCENTS.lime} />
-        </View>
-        <FontScaleText
-          accessibilityRole="header"
-          maxFontSizeMultiplier={TITLE_SCALE}
-          style={[type.title, type.centred]}
-        >
-          {copy('Cum funcționează')}
-        </FontScaleText>
-      </View>
+      <Intro icon="sparkles" title={copy('Cum funcționează')} />
       {steps.map(({ icon, title, body }, place) => (
         <View
           key={title}
@@ -96,15 +86,6 @@ export function OnboardingGhidScreen() {
 }
 
 const styles = StyleSheet.create({
-  intro: { alignItems: 'center', gap: 12, marginBottom: 6 },
-  badge: {
-    width: 60,
-    height: 60,
-    borderRadius: 30,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
   step: { alignItems: 'flex-start', gap: 14 },
   texts: { gap: 4 },
   number: {

@@ -8,7 +8,7 @@ import { ChoiceRow } from '@/components/ChoiceRow';
 import { CompanyName } from '@/components/CompanyName';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Icon, type IconName } from '@/components/Icon';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
@@ -17,6 +17,7 @@ import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Disclosure } from './Disclosure';
 import { FirmNoticeScreen } from './FirmNoticeScreen';
+import { Intro } from './Intro';
 import { useLateConsent } from './useLateConsent';
 import { useTrackingChoice } from './useTrackingChoice';
 
@@ -88,22 +89,12 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
         testID="tracking-consent-scroll"
       >
         <WayBack />
-        <View style={styles.intro}>
-          <View style={styles.badge}>
-            <Icon name="shield-checkmark" size={30} color={GN_ACCENTS.lime} />
-          </View>
-          <FontScaleText
-            accessibilityRole="header"
-            maxFontSizeMultiplier={TITLE_SCALE}
-            style={[type.title, type.centred]}
-          >
-            {`${copy('Orele tale,')}\n${copy('pontate corect')}`}
-          </FontScaleText>
+        <Intro icon="shield-checkmark" title={`${copy('Orele tale,')}\n${copy('pontate corect')}`}>
           <FontScaleText style={[type.muted, type.centred]}>
             <CompanyName />
             {`  ${copy('· Orele de lucru, într-un singur loc.')}`}
           </FontScaleText>
-        </View>
+        </Intro>
 
         <View style={[layout.card, styles.card]}>
           <FontScaleText style={type.heading}>{copy('Locația, doar pentru pontaj')}</FontScaleText>
@@ -194,15 +185,7 @@ function Sight({ icon, color, kicker, text }: { icon: IconName; color: string; k
 
 const styles = StyleSheet.create({
   content: { width: '100%', maxWidth: 520, alignSelf: 'center', paddingHorizontal: 20, gap: 14 },
-  intro: { alignItems: 'center', gap: 8, marginBottom: 4 },
-  badge: {
-    width: 60,
-    height: 60,
-    borderRadius: 30,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
+
   card: { gap: 14 },
   benefits: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   benefit: {
