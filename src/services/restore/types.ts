@@ -1,13 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import type { StoredRow } from '@/database/offlineV2/store/rows';
 import type { AttendanceReceiptOperation } from '@/services/offlineSync/receiptWire';
-import type {
-  Digest,
-  RecoverySource,
-  RestoreManifestItem,
-  RestoreScope,
-  RestoreTransfer,
-} from '@/services/recovery/formats';
+import type { Digest, RestoreTransfer } from '@/services/recovery/formats';
 
 export type ReceiptOutcome = 'accepted' | 'pending' | 'review' | 'resolved_by_review';
 export type LinkOutcome = 'valid' | 'review' | 'interruption' | 'nativePending' | 'tombstones';
@@ -188,66 +182,12 @@ export interface RestoreStagingDependencies {
   openLedger?(): Promise<SqliteConnection>;
 }
 
-type Now = () => number;
-type ConfirmAuthority = () => Promise<RestoreTransfer>;
-
-/** The one way into the staging database: the download, and each later stage one bounded step at a time. */
-export interface RestoreStaging {
-  begin(scope: RestoreScope): Promise<RestoreJobProgress>;
-  appendManifest(
-    scope: RestoreScope,
-    afterOrdinal: number,
-    items: RestoreManifestItem[],
-    nextAfterOrdinal: number | null,
-  ): Promise<RestoreJobProgress>;
-  next(scope: RestoreScope): Promise<{ ordinal: number; source: RecoverySource; packId: string } | null>;
-  appendPack(
-    scope: RestoreScope,
-    ordinal: number,
-    download: unknown,
-    transfer?: RestoreTransfer,
-  ): Promise<RestoreJobProgress>;
-  read(scope: RestoreScope): Promise<RestoreJobProgress | null>;
-
-  indexNext(scope: RestoreScope): Promise<RecordIndexProgress>;
-  reconcileNext(scope: RestoreScope, lookup: ReceiptLookup, now: Now): Promise<RestoreReceiptProgress>;
-  validateNext(scope: RestoreScope): Promise<RestoreLinkProgress>;
-  importLedgerNext(scope: RestoreScope, now: Now): Promise<RestoreLedgerProgress>;
-  identifyNativeNext(scope: RestoreScope, lookup: NativeIdentityLookup, now: Now): Promise<NativeIdentityProgress>;
-  rehearseNative(scope: RestoreScope, lookup: NativeIdentityLookup, now: Now): Promise<NativeMaterializationProgress>;
-  prepareTransfer(scope: RestoreScope): Promise<{ candidateHash: string }>;
-  materializeNativeNext(
-    scope: RestoreScope,
-    lookup: NativeIdentityLookup,
-    now: Now,
-    transfer?: RestoreTransfer,
-  ): Promise<NativeMaterializationProgress>;
-  reconcileCandidateNext(
-    scope: RestoreScope,
-    lookup: ReceiptLookup,
-    now: Now,
-    transfer?: RestoreTransfer,
-  ): Promise<CandidateReceiptProgress>;
-  validateCandidateNext(scope: RestoreScope, transfer: RestoreTransfer, now: Now): Promise<FinalValidationProgress>;
-  activateCandidate(
-    scope: RestoreScope,
-    transfer: RestoreTransfer,
-    target: SqliteConnection,
-    confirmAuthority: ConfirmAuthority,
-    now: Now,
-  ): Promise<RestoreActivationReceipt>;
-  activateOnPhone(
-    scope: RestoreScope,
-    transfer: RestoreTransfer,
-    confirmAuthority: ConfirmAuthority,
-    now: Now,
-  ): Promise<RestoreActivationReceipt>;
-}
+/** Asks the server once more. */
+export type ConfirmAuthority = () => Promise<RestoreTransfer>;
 
 /** What the activation is given beside its two databases. */
 export interface ActivationServices extends Pick<RestoreStageContext, 'digest' | 'current' | 'now'> {
   availableBytes(): Promise<number> | number;
-  /** Asks the server once more. */
   confirmAuthority: ConfirmAuthority;
   readSeal(): Promise<FinalCandidateSeal>;
 }

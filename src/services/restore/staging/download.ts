@@ -9,11 +9,12 @@ import {
   pick,
   type RestoreManifestItem,
   type RestoreScope,
+  type RestoreTransfer,
   restoreMetadataJson,
   utf8Bytes,
   verifyRestorePack,
 } from '@/services/recovery/formats';
-import type { RestoreStaging } from '../types';
+
 import { emptyStaging, isRestoreCommitted } from './abandoned';
 import {
   checkedBaseline,
@@ -41,10 +42,8 @@ const ITEM_MEMBERS = [
   'verifiedAt',
 ] as const;
 
-type Download = Pick<RestoreStaging, 'begin' | 'appendManifest' | 'next' | 'appendPack' | 'read'>;
-
 /** Brings the copy into the staging file. What is stored already is taken again, and changes nothing. */
-export function createDownload(jobs: StagingJobs, openLedger: () => Promise<SqliteConnection>): Download {
+export function createDownload(jobs: StagingJobs, openLedger: () => Promise<SqliteConnection>) {
   const { db, digest, current } = jobs;
 
   const findProject = ({ restoreId }: RestoreScope, ordinal: number) =>
@@ -54,7 +53,7 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
   const progressOf = async (scope: RestoreScope) => toProgress(await jobs.require(scope));
 
   return {
-    async begin(scope) {
+    async begin(scope: RestoreScope) {
       const identity_json = importScopeJson(scope);
       const manifest_hash = await installPointHash(digest, scope);
       // Opening it takes turns of the queue in which the transaction below stands.
@@ -80,7 +79,12 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
       });
     },
 
-    async appendManifest(scope, afterOrdinal, page, nextAfterOrdinal) {
+    async appendManifest(
+      scope: RestoreScope,
+      afterOrdinal: number,
+      page: RestoreManifestItem[],
+      nextAfterOrdinal: number | null,
+    ) {
       demand(isPage(scope, afterOrdinal, page, nextAfterOrdinal), 'recovery_restore_manifest_invalid');
       const items = page.map((item) => pick(item, ITEM_MEMBERS));
       return runAtomicTransaction(db, 'restore_staging_manifest', async () => {
@@ -122,7 +126,7 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
       });
     },
 
-    async next(scope) {
+    async next(scope: RestoreScope) {
       const { phase } = await jobs.require(scope);
       if (phase !== 'packs') return null;
       const project = await db.first<ProjectRow>(
@@ -135,7 +139,7 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
       return { ordinal: project.ordinal, source, packId: project.next_pack_id };
     },
 
-    async appendPack(scope, ordinal, download, transfer) {
+    async appendPack(scope: RestoreScope, ordinal: number, download: unknown, transfer?: RestoreTransfer) {
       await jobs.require(scope);
       const before = await findProject(scope, ordinal);
       demand(before, 'recovery_restore_staging_invalid');
@@ -192,7 +196,7 @@ export function createDownload(jobs: StagingJobs, openLedger: () => Promise<Sqli
       });
     },
 
-    async read(scope) {
+    async read(scope: RestoreScope) {
       const job = await jobs.find(scope);
       return job && toProgress(job);
     },

@@ -13,24 +13,26 @@ import {
 } from '../nativeMaterialization';
 import { reconcileRestoreReceipts } from '../receipts';
 import { indexRestoreRecords } from '../records/recordIndex';
-import type { RestoreStageContext, RestoreStaging, RestoreStagingDependencies } from '../types';
-import type { createDownload } from './download';
+import type {
+  ConfirmAuthority,
+  NativeIdentityLookup,
+  ReceiptLookup,
+  RestoreStageContext,
+  RestoreStagingDependencies,
+} from '../types';
 import { createStageGates } from './gates';
 import type { StagingJobs } from './jobs';
 
-type StageOperations = Omit<RestoreStaging, keyof ReturnType<typeof createDownload>>;
+type Now = () => number;
 
 /** Each runs one bounded step of its stage, behind the gate that proves the stages before it complete. */
-export function createStageOperations(
-  jobs: StagingJobs,
-  availableBytes: RestoreStagingDependencies['availableBytes'],
-): StageOperations {
+export function createStageOperations(jobs: StagingJobs, availableBytes: RestoreStagingDependencies['availableBytes']) {
   const { db, digest, current } = jobs;
   const gates = createStageGates(jobs);
 
   const contextOf = <Ready>(
     scope: RestoreScope,
-    now: () => number,
+    now: Now,
     gate: (scope: RestoreScope) => Promise<Ready>,
   ): RestoreStageContext<Ready> => ({
     digest,
@@ -44,8 +46,8 @@ export function createStageOperations(
     scope: RestoreScope,
     transfer: RestoreTransfer,
     target: SqliteConnection,
-    confirmAuthority: () => Promise<RestoreTransfer>,
-    now: () => number,
+    confirmAuthority: ConfirmAuthority,
+    now: Now,
   ) {
     const context = contextOf(scope, now, gates.requireCandidateReady);
     const readSeal = () => readFinalCandidateSeal(db, scope, transfer, context);
@@ -54,23 +56,25 @@ export function createStageOperations(
   }
 
   return {
-    indexNext: (scope) =>
+    indexNext: (scope: RestoreScope) =>
       indexRestoreRecords(db, scope, {
         digest,
         current,
         charge: jobs.charge(scope),
         requireDownloaded: () => gates.requireDownloaded(scope),
       }),
-    reconcileNext: (scope, lookup, now) =>
+    reconcileNext: (scope: RestoreScope, lookup: ReceiptLookup, now: Now) =>
       reconcileRestoreReceipts(db, scope, lookup, contextOf(scope, now, gates.requireIndexed)),
-    validateNext: (scope) => validateRestoreLinks(db, scope, contextOf(scope, phoneTime.now, gates.requireReceipts)),
-    importLedgerNext: (scope, now) => importRestoreLedger(db, scope, contextOf(scope, now, gates.requireLedgerLinks)),
-    identifyNativeNext: (scope, lookup, now) =>
+    validateNext: (scope: RestoreScope) =>
+      validateRestoreLinks(db, scope, contextOf(scope, phoneTime.now, gates.requireReceipts)),
+    importLedgerNext: (scope: RestoreScope, now: Now) =>
+      importRestoreLedger(db, scope, contextOf(scope, now, gates.requireLedgerLinks)),
+    identifyNativeNext: (scope: RestoreScope, lookup: NativeIdentityLookup, now: Now) =>
       discoverRestoreNativeIdentities(db, scope, lookup, contextOf(scope, now, gates.requireLedger)),
 
-    rehearseNative: (scope, lookup, now) =>
+    rehearseNative: (scope: RestoreScope, lookup: NativeIdentityLookup, now: Now) =>
       rehearseRestoreNative(db, scope, lookup, contextOf(scope, now, gates.requireNativeIdentities)),
-    prepareTransfer: (scope) =>
+    prepareTransfer: (scope: RestoreScope) =>
       runAtomicTransaction(db, 'restore_transfer_prepare', async () => {
         await gates.requirePrepared(scope);
         const candidateHash = await restorePreparedCandidateHash(scope, digest);
@@ -78,20 +82,20 @@ export function createStageOperations(
         return { candidateHash };
       }),
 
-    materializeNativeNext: (scope, lookup, now, transfer) =>
+    materializeNativeNext: (scope: RestoreScope, lookup: NativeIdentityLookup, now: Now, transfer?: RestoreTransfer) =>
       materializeRestoreNative(db, scope, lookup, {
         ...contextOf(scope, now, gates.requireNativeIdentities),
         transfer,
       }),
-    reconcileCandidateNext: (scope, lookup, now, transfer) =>
+    reconcileCandidateNext: (scope: RestoreScope, lookup: ReceiptLookup, now: Now, transfer?: RestoreTransfer) =>
       reconcileCandidateReceipts(db, scope, lookup, {
         ...contextOf(scope, now, gates.requireCandidateReady),
         transfer,
       }),
-    validateCandidateNext: (scope, transfer, now) =>
+    validateCandidateNext: (scope: RestoreScope, transfer: RestoreTransfer, now: Now) =>
       validateFinalCandidate(db, scope, transfer, contextOf(scope, now, gates.requireCandidateReady)),
     activateCandidate: activate,
-    activateOnPhone: (scope, transfer, confirmAuthority, now) =>
+    activateOnPhone: (scope: RestoreScope, transfer: RestoreTransfer, confirmAuthority: ConfirmAuthority, now: Now) =>
       restoreActivationTarget.use((target) => activate(scope, transfer, target, confirmAuthority, now)),
   };
 }
