@@ -1,13 +1,11 @@
 import { useRef } from 'react';
-import { ActivityIndicator, type TextInput, View } from 'react-native';
+import { type TextInput, View } from 'react-native';
 import type { DisputeFormState } from '@/hooks/disputes/useDisputeForm';
 import { useMobileCopy } from '@/i18n';
 import type { DisputeType } from '@/services/submissions';
 import { DISPUTE_QUESTIONS, MAX_DISPUTE_MESSAGE } from '@/services/submissions/disputeForm';
-import { GN_ACCENTS } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { Button } from '../Button';
-import { Icon } from '../Icon';
 import { type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { TextLink } from '../TextLink';
@@ -77,16 +75,12 @@ export function DetailsStep({ form, disputeType }: DetailsStepProps) {
       />
       <CopyText style={type.small}>Trimiți o cerere de verificare. Orele nu se modifică automat.</CopyText>
       <Button
+        icon="arrow-up"
+        isBusy={isBusy}
         label={copy(isBusy ? 'Se trimite…' : 'Trimite contestația')}
-        isDisabled={isBusy || form.isDurationInvalid}
+        isDisabled={form.isDurationInvalid}
         onPress={form.submit}
-      >
-        {isBusy ? (
-          <ActivityIndicator color={GN_ACCENTS.onLime} />
-        ) : (
-          <Icon name="arrow-up" size={20} color={GN_ACCENTS.onLime} />
-        )}
-      </Button>
+      />
     </>
   );
 }

@@ -79,8 +79,6 @@ export function Heading({ text }: { text: string }) {
   );
 }
 
-export { Button as ActionButton } from '../Button';
-
 interface ChoicesProps<Value> {
   label?: string;
   options: readonly { value: Value; text: string; isWarning?: boolean; accessibilityLabel?: string }[];

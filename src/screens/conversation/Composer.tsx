@@ -6,7 +6,7 @@ import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { asksForProof, subjectTitle } from './conversationRules';
 import type { Conversation } from './useConversation';
 
@@ -27,14 +27,14 @@ export function Composer(conversation: Conversation) {
           onBlur={() => Object.assign(end, { isTyping: false })}
         />
         <Button
+          icon="arrow-up"
+          isBusy={isSending}
           label={copy('Trimite')}
           accessibilityLabel={copy('Trimite răspunsul')}
           isDisabled={!can.sendOnceSaved || draft.status !== 'saved'}
           onPress={() => void send()}
           style={[styles.narrow, can.sendOnceSaved && styles.steady]}
-        >
-          <IconOrSpinner icon="arrow-up" isBusy={isSending} color={GN_ACCENTS.onLime} />
-        </Button>
+        />
       </View>
       <MediaControls {...conversation} />
       {voice.isRecording && (
@@ -91,14 +91,14 @@ function MediaControls({ view, can, voice, hasMediaDestination, isTakingPhoto, t
         <Button
           variant="secondary"
           size="sm"
+          icon="camera-outline"
+          isBusy={isTakingPhoto}
           label={copy('Fotografie')}
           accessibilityLabel={copy(asksForProof(view) ? 'Fotografiază dovada cerută' : 'Trimite o fotografie')}
           isDisabled={!can.takePhoto}
           onPress={takePhoto}
           style={[control, styles.oneWord]}
-        >
-          <IconOrSpinner icon="camera-outline" isBusy={isTakingPhoto} color={INK_SURFACES.text} />
-        </Button>
+        />
       )}
       <Button
         variant="secondary"

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
-import { Bubble, IconOrSpinner } from '@/components/conversations/pieces';
+import { Bubble } from '@/components/conversations/pieces';
 import { openScreen } from '@/components/openScreen';
 import { type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
@@ -52,12 +52,11 @@ export const MessageBubble = memo(function MessageBubble({
           variant="outline"
           label={copy(isVoice ? 'Ascultă' : 'Deschide fotografia')}
           accessibilityLabel={copy(isVoice ? 'Ascultă nota vocală' : 'Deschide fotografia')}
-          isDisabled={isOpening}
+          icon={isVoice ? 'play' : 'image-outline'}
+          isBusy={isOpening}
           onPress={() => onOpenMedia(media)}
           style={[styles.media, !isVoice && styles.photo]}
-        >
-          <IconOrSpinner icon={isVoice ? 'play' : 'image-outline'} isBusy={isOpening} color={INK_SURFACES.text} />
-        </Button>
+        />
       )}
       {context && (
         <TextLink

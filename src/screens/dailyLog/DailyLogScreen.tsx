@@ -68,9 +68,12 @@ function DailyLogScreenContent() {
         )}
         <OlderNotes notice={screen.legacyRecovery} onRetry={screen.refreshLegacyRecovery} />
         <View style={styles.call}>
-          <Button label={copy('Notează ziua de azi')} isDisabled={projectId === null} onPress={form.open}>
-            <Icon name="create-outline" size={20} color={GN_ACCENTS.onLime} />
-          </Button>
+          <Button
+            icon="create-outline"
+            label={copy('Notează ziua de azi')}
+            isDisabled={projectId === null}
+            onPress={form.open}
+          />
           <FontScaleText style={type.small}>
             {copy(
               projectId === null

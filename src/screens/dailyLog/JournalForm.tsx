@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
-import { ActionButton, FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
+import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
@@ -37,9 +38,8 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
               {copy('Fără net? Se salvează pe telefon și se trimite singur')}
             </FontScaleText>
           )}
-          <ActionButton
+          <Button
             accessibilityLabel={copy('Salvează în jurnal')}
-            aria-busy={form.isBusy}
             icon="checkmark"
             isBusy={form.isBusy}
             isDisabled={form.isSaveDisabled}

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Keyboard } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
-import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { TextLink } from '@/components/TextLink';
@@ -10,7 +9,6 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { isRead } from '@/services/foundation/readState';
 import { MAX_LEAVE_NOTES } from '@/services/submissions';
-import { GN_ACCENTS } from '@/theme/ink';
 import { LeaveTypes, PeriodTiles } from './LeaveChoices';
 import { LeaveDatePicker } from './LeaveDatePicker';
 import { Warning } from './LeaveNotices';
@@ -56,12 +54,12 @@ export function LeaveForm({ screen }: { screen: LeaveScreenState }) {
         />
       )}
       <Button
+        icon="arrow-up"
+        isBusy={isBusy}
         label={isBusy ? copy('Se salvează…') : submitLabel}
-        isDisabled={isBusy || !value || !isRead(screen.queued.state)}
+        isDisabled={!value || !isRead(screen.queued.state)}
         onPress={screen.submit}
-      >
-        <Icon name="arrow-up" size={20} color={GN_ACCENTS.onLime} />
-      </Button>
+      />
       {offersDiscard(draft) && <DiscardLink isDisabled={isBusy} onDiscard={screen.discard} />}
       {pickedEnd && value && (
         <LeaveDatePicker

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { ActivityIndicator, RefreshControl, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { QueuedMaterialWorkCard } from '@/components/materials/QueuedMaterialWorkCard';
 import { RequestCard } from '@/components/materials/RequestCard';
@@ -73,14 +73,14 @@ function Materials() {
         }
       >
         <View style={fieldLayout.group}>
-          <ActionButton
+          <Button
             icon="add"
             size="lg"
             label={copy('Cerere nouă')}
             accessibilityLabel={copy('Cerere nouă de materiale')}
             onPress={screen.openRequest}
           />
-          <ActionButton
+          <Button
             icon="hammer-outline"
             variant="secondary"
             label={copy('Am folosit material')}

@@ -1,10 +1,10 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES, TONES } from '@/theme/ink';
+import { TONES } from '@/theme/ink';
 import { type ConsentWithdrawal, useConsentWithdrawal } from './useConsentWithdrawal';
 
 export function ConsentCard() {
@@ -60,11 +60,9 @@ function WithdrawalSheet({ consent }: { consent: ConsentWithdrawal }) {
         <Button
           variant="danger"
           label={copy(isBusy ? 'Se retrage…' : 'Retrage acordul')}
-          isDisabled={isBusy}
+          isBusy={isBusy}
           onPress={consent.withdraw}
-        >
-          {isBusy && <ActivityIndicator color={INK_SURFACES.pageBg} />}
-        </Button>
+        />
         <Button variant="ghost" label={copy('Anulează')} isDisabled={isBusy} onPress={cancel} />
       </View>
     </WorkerSheet>

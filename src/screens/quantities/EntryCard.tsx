@@ -1,6 +1,7 @@
 import { View } from 'react-native';
+import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
-import { ActionButton, Choices, fieldLayout } from '@/components/fieldWork/pieces';
+import { Choices, fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
@@ -90,7 +91,7 @@ export function EntryCard({ screen, assessment }: EntryCardProps) {
       />
       {!form.isCorrection && note}
       <PhotoPicker uris={form.photoUris} onAdd={screen.addPhotos} onRemove={(uri) => screen.dropPhotos([uri])} />
-      <ActionButton
+      <Button
         accessibilityLabel={copy('Salvează cantitatea')}
         isBusy={isSaving}
         isDisabled={!assessment.canSave}

@@ -1,6 +1,7 @@
 import { View } from 'react-native';
+import { Button } from '@/components/Button';
 import { PhotoTile } from '@/components/fieldWork/PhotoTile';
-import { ActionButton, FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
+import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { useMobileCopy } from '@/i18n';
 import { MAX_QUANTITY_PHOTOS } from '@/services/worksiteQuantities/quantityRules';
 import type { PhotoSource } from './pickQuantityPhotos';
@@ -25,7 +26,7 @@ export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
       )}
       {uris.length < MAX_QUANTITY_PHOTOS && (
         <View style={fieldLayout.pair}>
-          <ActionButton
+          <Button
             accessibilityLabel={copy('Fă o poză')}
             icon="camera-outline"
             label={copy('Cameră')}
@@ -33,7 +34,7 @@ export function PhotoPicker({ uris, onAdd, onRemove }: PhotoPickerProps) {
             isHalf
             variant="outline"
           />
-          <ActionButton
+          <Button
             accessibilityLabel={copy('Alege din galerie')}
             icon="images-outline"
             label={copy('Galerie')}

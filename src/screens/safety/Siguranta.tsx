@@ -1,7 +1,8 @@
 import { router } from 'expo-router';
 import { ActivityIndicator, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
-import { ActionButton, Banner, fieldLayout } from '@/components/fieldWork/pieces';
+import { Button } from '@/components/Button';
+import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
@@ -60,12 +61,12 @@ function Records({ records: { coverage, training, eip } }: { records: WorkerSafe
       <Register icon="book-outline" name="training" records={training.map(trainingWords)} />
       <Register icon="shirt-outline" name="equipment" records={eip.map(handoverWords)} />
       <Banner icon="information-circle-outline" text={t('workerScreens.safetyNote')} />
-      <ActionButton
+      <Button
         icon="document-text-outline"
         label={t('workerScreens.documents')}
         onPress={() => router.push('/documente-teren')}
       />
-      <ActionButton
+      <Button
         icon="construct-outline"
         label={t('workerScreens.reportEquipment')}
         onPress={() => router.push('/teren-problema')}

@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
-import { ActionButton, IconLine } from '@/components/fieldWork/pieces';
+import { Button } from '@/components/Button';
+import { IconLine } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -30,7 +31,7 @@ export function SiteAssessment({ records, state }: Pick<MySafety, 'records' | 's
   return (
     <>
       {site.status === 'not_configured' ? warning(WITHOUT_ASSESSMENT.notConfigured) : <Assessment site={site} />}
-      <ActionButton
+      <Button
         icon="alert-circle-outline"
         label={copy('Raportează o problemă aici')}
         onPress={() => router.push({ pathname: '/teren-problema', params })}

@@ -3,13 +3,12 @@ import { KeyboardAvoidingView, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
-import { AlertText, chatLayout, IconControl, IconOrSpinner, MessageInput } from '@/components/conversations/pieces';
+import { AlertText, chatLayout, IconControl, MessageInput } from '@/components/conversations/pieces';
 import { goBack } from '@/components/goBack';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS } from '@/theme/ink';
 import { oneParam } from '../routeParams';
 import { TeamList } from './TeamList';
 import { type TeamChatState, useTeamChat } from './useTeamChat';
@@ -58,12 +57,12 @@ function TeamChat({ teamId }: { teamId: string | undefined }) {
               onChangeText={chat.setDraft}
             />
             <Button
+              icon="arrow-up"
+              isBusy={chat.isSending}
               accessibilityLabel={copy('Trimite mesajul echipei')}
               isDisabled={!chat.canSend}
               onPress={() => void chat.send()}
-            >
-              <IconOrSpinner icon="arrow-up" isBusy={chat.isSending} color={GN_ACCENTS.onLime} />
-            </Button>
+            />
           </View>
         )}
       </View>

@@ -1,6 +1,5 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS } from '@/theme/ink';
 import { Button } from '../../Button';
 import { WorkerListFilters } from '../../list';
 import { layout, type } from '../../pageStyles';
@@ -46,13 +45,11 @@ export function QuickRequestForm({ request, projectId }: { request: QuickRequest
       <TextField {...field('notes', copy('Detalii (opțional)'))} multiline />
       <Button label={copy('Renunță')} onPress={() => request.setShown(false)} variant="ghost" />
       <Button
-        accessibilityLabel={copy(isSending ? 'Se trimite…' : 'Trimite cererea')}
+        isBusy={isSending}
         isDisabled={!request.canSend}
-        label={isSending ? undefined : copy('Trimite cererea')}
+        label={copy(isSending ? 'Se trimite…' : 'Trimite cererea')}
         onPress={() => void request.send(projectId)}
-      >
-        {isSending && <ActivityIndicator color={GN_ACCENTS.onLime} />}
-      </Button>
+      />
     </View>
   );
 }

@@ -1,12 +1,13 @@
 import { View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
+import { Button } from '../../Button';
 import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
 import { CopyText } from '../../text';
 import { EntryDay } from '../EntryDay';
 import { LucrareHoursField } from '../lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
-import { ActionButton, fieldLayout, Heading } from '../pieces';
+import { fieldLayout, Heading } from '../pieces';
 import type { TaskSheetState } from './useTaskSheet';
 
 export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; projectName: string | null }) {
@@ -37,7 +38,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         placeholder={copy('Ce ai făcut? Ai întâmpinat probleme?')}
         value={sheet.note}
       />
-      <ActionButton
+      <Button
         icon="send"
         isBusy={isBusy}
         isDisabled={sheet.blocked || photos.uploading}

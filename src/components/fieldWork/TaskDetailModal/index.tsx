@@ -4,13 +4,14 @@ import { useMobileCopy } from '@/i18n';
 import { isClosedTaskStatus, showsReworkNote } from '@/services/fieldWork/fieldSubjects';
 import { finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { AuroraRule } from '../../Aurora';
+import { Button } from '../../Button';
 import { StatusBadge } from '../../hours/StatusBadge';
 import { Modal } from '../../Modal';
 import { TITLE_SCALE, type } from '../../pageStyles';
 import { CopyText, FontScaleText } from '../../text';
 import { LucrareBeforeWork } from '../lucrare/LucrareBeforeWork';
 import { LucrareReviewNote } from '../lucrare/LucrareReviewNote';
-import { ActionButton, Banner, FactRow, fieldLayout } from '../pieces';
+import { Banner, FactRow, fieldLayout } from '../pieces';
 import { TaskPendingStatus } from '../TaskPendingStatus';
 import { ReportForm } from './ReportForm';
 import { canStart, taskBadges, taskFacts, type WorkerTaskRow } from './taskFacts';
@@ -61,10 +62,10 @@ function TaskSheet(props: TaskSheetProps) {
         )}
         <TaskPendingStatus {...sheet.pendingStatus} onReopened={sheet.openReport} />
         {canStart(status) && !blocked && (
-          <ActionButton icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />
+          <Button icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />
         )}
         {status === 'in_progress' && !sheet.isReporting && !blocked && (
-          <ActionButton icon="document-text-outline" label={copy('Pregătește raportul')} onPress={sheet.openReport} />
+          <Button icon="document-text-outline" label={copy('Pregătește raportul')} onPress={sheet.openReport} />
         )}
         {status === 'completion_submitted' && (
           <Banner icon="time-outline" text={copy('Raport trimis spre verificare')}>

@@ -11,11 +11,12 @@ import {
 import type { TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
 import type { TaskStepItem, TaskSteps, TaskStepsView } from '@/services/fieldWork/tasks/taskSteps';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { Button } from '../../Button';
 import { Icon } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { TextLink } from '../../TextLink';
 import { FontScaleText } from '../../text';
-import { ActionButton, fieldLayout, Heading, IconLine } from '../pieces';
+import { fieldLayout, Heading, IconLine } from '../pieces';
 
 interface LucrareBeforeWorkProps {
   context: TaskFieldContext<TaskSteps | null>;
@@ -75,7 +76,7 @@ export function LucrareBeforeWork(props: LucrareBeforeWorkProps) {
         </View>
       )}
       {canEdit && ticks.isDirty && (
-        <ActionButton
+        <Button
           icon="save-outline"
           isBusy={saving.isBusy}
           label={copy(saving.isBusy ? 'Se salvează…' : 'Salvează pașii')}

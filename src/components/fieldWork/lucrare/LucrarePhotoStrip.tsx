@@ -4,11 +4,12 @@ import { useMobileCopy } from '@/i18n';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { type LucrarePhoto, MAX_LUCRARE_PHOTOS } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
+import { Button } from '../../Button';
 import { Icon } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
 import { PhotoTile } from '../PhotoTile';
-import { ActionButton, FieldLabel, fieldLayout } from '../pieces';
+import { FieldLabel, fieldLayout } from '../pieces';
 
 interface LucrarePhotoStripProps {
   strip: Pick<LucrarePhotos, 'photos' | 'error' | 'take' | 'retry' | 'remove'>;
@@ -47,7 +48,7 @@ export function LucrarePhotoStrip({ strip, required, isHandedInAtOnce, disabled 
         </FontScaleText>
       )}
       {photos.length < MAX_LUCRARE_PHOTOS && (
-        <ActionButton
+        <Button
           icon="camera-outline"
           isDisabled={disabled}
           label={copy(photos.length === 0 ? 'Fă o poză' : 'Încă o poză')}

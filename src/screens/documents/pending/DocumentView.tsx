@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { FingerSignaturePad } from '@/components/FingerSignaturePad';
@@ -7,7 +7,7 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
-import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { TONES } from '@/theme/ink';
 import { DocumentBody } from '../DocumentBody';
 import { evidenceLabel, formatMoment } from '../documentRules';
 import { INCOMPLETE_DOCUMENT } from '../failureWording';
@@ -109,9 +109,7 @@ function SignatureSection(props: { signing: Signing; onDrawingChange: (isDrawing
         onPress={toggleTick}
       />
       {!!error && <AlertLine text={copy(error)} />}
-      <Button size="lg" label={copy('Confirmă documentul')} aria-busy={isBusy} isDisabled={!maySign} onPress={sign}>
-        {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
-      </Button>
+      <Button size="lg" label={copy('Confirmă documentul')} isBusy={isBusy} isDisabled={!maySign} onPress={sign} />
     </>
   );
 }

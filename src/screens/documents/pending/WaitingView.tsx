@@ -1,11 +1,9 @@
-import { ActivityIndicator } from 'react-native';
 import { Button } from '@/components/Button';
 import { WorkerListEmpty } from '@/components/list/WorkerList';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
-import { GN_ACCENTS } from '@/theme/ink';
 import { AlertLine, Column } from '../pieces';
 import type { Signing } from './useSigning';
 
@@ -25,15 +23,7 @@ export function WaitingView({ intent, signing }: { intent: WorkerDocumentSignInt
         )}
       </FontScaleText>
       {!!error && <AlertLine text={copy(error)} />}
-      <Button
-        size="lg"
-        label={copy('Verifică și retrimite confirmarea')}
-        aria-busy={isBusy}
-        isDisabled={isBusy}
-        onPress={retryPending}
-      >
-        {isBusy && <ActivityIndicator color={GN_ACCENTS.onLime} />}
-      </Button>
+      <Button size="lg" label={copy('Verifică și retrimite confirmarea')} isBusy={isBusy} onPress={retryPending} />
     </Column>
   );
 }

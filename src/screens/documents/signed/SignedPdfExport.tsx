@@ -1,7 +1,5 @@
 import { useRef, useState } from 'react';
-import { ActivityIndicator } from 'react-native';
 import { Button } from '@/components/Button';
-import { Icon } from '@/components/Icon';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import {
@@ -9,7 +7,7 @@ import {
   saveWorkerSignedDocumentPdf,
   type WorkerSignedDocumentCopy,
 } from '@/services/mobileAgent/bridge';
-import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { TONES } from '@/theme/ink';
 import { documentPdfErrorMessage } from '../failureWording';
 import { AlertLine, IconLine } from '../pieces';
 
@@ -49,13 +47,12 @@ export function SignedPdfExport({ document }: { document: WorkerSignedDocumentCo
   const idleLabel = isSaved ? copy('Deschide PDF-ul') : copy('Salvează copia PDF');
   return (
     <>
-      <Button label={isBusy ? copy('Pregătim copia…') : idleLabel} aria-busy={isBusy} isDisabled={isBusy} onPress={run}>
-        {isBusy ? (
-          <ActivityIndicator color={GN_ACCENTS.onLime} />
-        ) : (
-          <Icon name={isSaved ? 'document-outline' : 'download-outline'} size={20} color={GN_ACCENTS.onLime} />
-        )}
-      </Button>
+      <Button
+        icon={isSaved ? 'document-outline' : 'download-outline'}
+        isBusy={isBusy}
+        label={isBusy ? copy('Pregătim copia…') : idleLabel}
+        onPress={run}
+      />
       {isSaved && (
         <IconLine
           icon="checkmark-circle-outline"

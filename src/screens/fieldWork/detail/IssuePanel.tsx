@@ -1,6 +1,7 @@
 import { View } from 'react-native';
+import { Button } from '@/components/Button';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
-import { ActionButton, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { TextField } from '@/components/TextField';
 import { useMobileCopy } from '@/i18n';
 import type { PlainRecord } from '@/utils/plainData';
@@ -25,7 +26,7 @@ export function IssuePanel({ issue, actions, isBusy }: { issue: PlainRecord; act
         value={actions.resolution}
       />
       {strip}
-      <ActionButton
+      <Button
         icon="checkmark-done"
         isBusy={isBusy}
         isDisabled={actions.photos.uploading || !actions.saysEnough}

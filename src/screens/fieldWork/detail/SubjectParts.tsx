@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { LucrareReviewNote } from '@/components/fieldWork/lucrare/LucrareReviewNote';
-import { ActionButton, FactRow, fieldLayout } from '@/components/fieldWork/pieces';
+import { FactRow, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -91,7 +91,7 @@ export function WaysOn({ snapshot }: Props) {
           onPress={() => router.push({ pathname: '/documente-teren', params: { submissionId: subjectId } })}
         />
       )}
-      <ActionButton
+      <Button
         icon="chatbubble-outline"
         label={copy('Deschide conversația')}
         onPress={() => router.push({ pathname: '/conversatie', params: about })}

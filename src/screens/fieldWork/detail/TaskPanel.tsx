@@ -5,7 +5,7 @@ import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { LucrareBeforeWork } from '@/components/fieldWork/lucrare/LucrareBeforeWork';
 import { LucrareHoursField } from '@/components/fieldWork/lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
-import { ActionButton, Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
 import { TextField } from '@/components/TextField';
 import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
@@ -64,7 +64,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
         />
       )}
       {step && (
-        <ActionButton
+        <Button
           icon={step.icon}
           isBusy={isBusy}
           isDisabled={step.eventType === REPORT_EVENT && photos.uploading}

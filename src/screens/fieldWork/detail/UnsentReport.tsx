@@ -1,7 +1,8 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
+import { Button } from '@/components/Button';
 import { PhotoTile } from '@/components/fieldWork/PhotoTile';
-import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -61,7 +62,7 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
           ))}
         </View>
       )}
-      <ActionButton icon="chatbubble-outline" label={copy('Scrie-i biroului')} onPress={() => run(bringToOffice)} />
+      <Button icon="chatbubble-outline" label={copy('Scrie-i biroului')} onPress={() => run(bringToOffice)} />
     </View>
   );
 }

@@ -1,7 +1,8 @@
 import { router } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
-import { ActionButton, Banner, fieldLayout } from '@/components/fieldWork/pieces';
+import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { BusyNotice } from '@/components/hours/CentredNotice';
 import { DoorRow } from '@/components/hours/DoorRow';
 import { WorkerListEmpty, WorkerListFilters, WorkerSearchField } from '@/components/list';
@@ -61,7 +62,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
       ))}
       <WorkerListFilters items={filters} onSelect={screen.setFilter} selected={screen.filter} />
       <View style={fieldLayout.pair}>
-        <ActionButton
+        <Button
           icon="warning-outline"
           label={copy('Raportează problemă')}
           onPress={() => router.push('/teren-problema')}
@@ -69,7 +70,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
           isHalf
           variant="secondary"
         />
-        <ActionButton
+        <Button
           icon="cube-outline"
           label={copy('Cere materiale')}
           onPress={() => router.push('/materiale')}
@@ -104,7 +105,7 @@ export function BelowList({ screen }: { screen: FieldList }) {
   return (
     <View style={styles.stack}>
       {screen.sync === 'partial' && (
-        <ActionButton
+        <Button
           isBusy={screen.isBusy}
           isDisabled={!screen.isOnline}
           label={copy('Încarcă următoarea pagină')}

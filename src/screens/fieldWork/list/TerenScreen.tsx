@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { RefreshControl, SectionList, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
-import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { WorkerListHeader } from '@/components/list';
 import { layout } from '@/components/pageStyles';
@@ -44,7 +44,7 @@ export function TerenScreen() {
     );
   }
   const refreshButton = (
-    <ActionButton
+    <Button
       accessibilityLabel={copy('Actualizează')}
       icon="refresh"
       isBusy={screen.isBusy}

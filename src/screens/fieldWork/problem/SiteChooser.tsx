@@ -1,6 +1,7 @@
 import { ActivityIndicator, Keyboard, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
-import { ActionButton, FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
+import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
@@ -34,7 +35,7 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
   return (
     <View style={fieldLayout.group}>
       <FieldLabel text={copy('Șantier')} />
-      <ActionButton
+      <Button
         accessibilityLabel={prompt}
         accessibilityValue={{ text: site?.name }}
         icon="location-outline"

@@ -3,7 +3,7 @@ import { Keyboard } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
-import { ActionButton, Banner } from '@/components/fieldWork/pieces';
+import { Banner } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
@@ -75,7 +75,7 @@ function ReportForm(entry: ReportEntry) {
         disponibilă.
       </CopyText>
       {form.message && <Banner icon="alert-circle-outline" isWarning text={copy(form.message)} />}
-      <ActionButton
+      <Button
         icon="save-outline"
         isBusy={form.isBusy}
         isDisabled={!form.isComplete}

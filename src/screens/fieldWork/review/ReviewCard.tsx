@@ -1,6 +1,6 @@
 import { Image, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { ActionButton, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { fieldLayout, Heading } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -53,7 +53,7 @@ export function ReviewCard({ row, review }: { row: SiteReviewQueueRow; review: R
               isHalf
               variant="outline"
             />
-            <ActionButton isBusy={review.isBusy} label={copy(words.button)} onPress={() => review.decide(row)} isHalf />
+            <Button isBusy={review.isBusy} label={copy(words.button)} onPress={() => review.decide(row)} isHalf />
           </View>
         </>
       ) : (

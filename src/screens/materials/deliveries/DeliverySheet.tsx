@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
+import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
-import { ActionButton } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
@@ -86,7 +86,7 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
             Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
           </CopyText>
         )}
-        <ActionButton
+        <Button
           size="lg"
           label={copy(words.send)}
           isBusy={state.isSending}
@@ -170,7 +170,7 @@ function DeliveryNote({ state }: { state: DeliveryForm }) {
         value={form.deliveryNoteNumber}
         onChangeText={(deliveryNoteNumber) => state.edit({ deliveryNoteNumber })}
       />
-      <ActionButton
+      <Button
         variant="outline"
         icon="camera-outline"
         label={copy(form.photoStorageId ? 'Avizul e fotografiat · refă poza' : 'Fotografiază avizul')}

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { ActionButton, Choices, FieldLabel } from '@/components/fieldWork/pieces';
+import { Choices, FieldLabel } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { MaterialProjectChoices } from '@/components/materials/MaterialProjectChoices';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -142,7 +142,7 @@ function SendPart({ form, failure, label, labelAgain, accessibilityLabel, hint }
           onPress={() => draft.editor.retry()}
         />
       )}
-      <ActionButton
+      <Button
         size="lg"
         label={copy(isFrozen ? labelAgain : label)}
         accessibilityLabel={copy(isFrozen ? labelAgain : (accessibilityLabel ?? label))}

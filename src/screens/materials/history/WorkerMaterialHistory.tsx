@@ -1,8 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { ActivityIndicator, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
-import { Icon } from '@/components/Icon';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText } from '@/components/text';
@@ -11,7 +10,7 @@ import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useMobileCopy } from '@/i18n';
 import { historySections } from '@/services/materials/requestHistory';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { Remark } from '../../leave/Remark';
 import { HistoryError } from './HistoryError';
 import { RequestItems } from './RequestItems';
@@ -76,10 +75,9 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
             number,
           )}
           aria-expanded={isOpen}
+          icon={isOpen ? 'chevron-up' : 'chevron-down'}
           onPress={() => setOpenId(isOpen ? null : _id)}
-        >
-          <Icon name={isOpen ? 'chevron-up' : 'chevron-down'} size={20} color={INK_SURFACES.text} />
-        </Button>
+        />
         {isOpen && <RequestItems requestId={_id} isOnline={isOnline} {...items} />}
       </>
     );
@@ -111,7 +109,7 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
               ? 'Mai există cereri în istoric.'
               : 'Nu sunt cereri în această parte a istoricului. Poți continua căutarea.'}
           </CopyText>
-          <ActionButton
+          <Button
             variant="outline"
             label={copy(isLoadingMore ? 'Se încarcă…' : 'Mai multe cereri')}
             isBusy={isLoadingMore}

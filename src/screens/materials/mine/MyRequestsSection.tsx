@@ -1,5 +1,6 @@
 import { View } from 'react-native';
-import { ActionButton, fieldLayout } from '@/components/fieldWork/pieces';
+import { Button } from '@/components/Button';
+import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -32,7 +33,7 @@ export function MyRequestsSection(options: MyRequestsOptions) {
         </FontScaleText>
       )}
       {!list.isDone && (
-        <ActionButton
+        <Button
           variant="outline"
           label={copy('Mai multe')}
           accessibilityLabel={copy('Mai multe cereri')}
@@ -69,7 +70,7 @@ function MyRequestCard({ row, requests }: { row: MyRequestRow; requests: MyReque
       )}
       <FontScaleText style={WHERE_STYLES[where.tone]}>{where.text}</FontScaleText>
       {row.canCancel && (
-        <ActionButton
+        <Button
           variant={isConfirming ? 'danger' : 'outline'}
           label={copy(isConfirming ? 'Sigur o retrag' : 'Retrage cererea')}
           accessibilityLabel={copy(isConfirming ? 'Sigur retrag cererea {{number}}' : 'Retrage cererea {{number}}', {

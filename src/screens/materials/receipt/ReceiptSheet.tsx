@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { ActionButton } from '@/components/fieldWork/pieces';
+import { Button } from '@/components/Button';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
@@ -56,7 +56,7 @@ export function ReceiptSheet({ form, isShown }: ReceiptSheetProps) {
             {copy(error)}
           </FontScaleText>
         )}
-        <ActionButton
+        <Button
           size="lg"
           label={copy(confirmingId ? 'Se verifică…' : 'Confirmă cantitățile primite')}
           accessibilityLabel={copy('Confirmă cantitățile primite')}
