@@ -24,6 +24,7 @@ function readDevice() {
   };
 }
 
+/** Everything that the phone believes about the worker's attendance at one moment, source by source. */
 export type QaTruthSnapshot = Awaited<ReturnType<TruthSnapshotBuilder['build']>>;
 
 /** Puts what the phone believes about the worker's attendance side by side. Keeps nothing. */

@@ -58,6 +58,7 @@ export interface UnsyncedIncidents {
 export interface IncidentMarkOptions {
   /** Each incident's JSON as it was sent, by its key: one that changed since stays unsent. */
   expectedSnapshots: Record<string, string>;
+  /** Whether the worker who sent them is still signed in. */
   isScopeCurrent(): boolean;
   owner: IncidentOwner;
 }
