@@ -1,7 +1,7 @@
 import { v } from 'convex/values';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { mutation, query, refusal } from '../define';
-import { projectsOf } from '../rules/access';
+import { wasOnSite } from '../rules/access';
 import { estimateInForce, executedOf } from '../rules/estimates';
 import { requireSession } from '../rules/sessions';
 import type { Document, Reader } from '../store';
@@ -13,11 +13,11 @@ const MOST_PHOTOS = 5;
 const SHORTEST_REASON = 8;
 
 /** One site that is not his is no reason to hold back what he did on another. */
-function requireSite(db: Reader, chief: Document<'workers'>, projectId: string): void {
+function requireSite(db: Reader, chief: Document<'workers'>, projectId: string, at = Number.POSITIVE_INFINITY): void {
   if (chief.role !== 'sef_santier') {
     throw refusal('worksite_quantity_session_forbidden', 'Cantitățile din deviz le trece șeful de șantier.');
   }
-  if (!projectsOf(db, chief).some(({ _id }) => _id === projectId)) {
+  if (!wasOnSite(db, chief, projectId, at)) {
     throw refusal('worksite_quantity_site_forbidden', 'Nu mai ești trecut pe acest șantier.');
   }
 }
@@ -58,7 +58,8 @@ export const generatePhotoUploadUrlForSession = mutation({
   args: OF_SITE,
   run(context, { sessionToken, projectId }) {
     const { worker } = requireSession(context, sessionToken);
-    requireSite(context.db, worker, projectId);
+    // It may be of a day before he was moved.
+    requireSite(context.db, worker, projectId, 0);
     return context.storage.uploadUrl({ workerId: worker._id, purpose: purposeOf(projectId) });
   },
 });
@@ -82,7 +83,7 @@ export const recordQuantityForSession = mutation({
     const known = db.first('siteQuantities', (one) => one.workerId === workerId && one.operationKey === operationKey);
     if (known) return { entryId: known._id, recordedAt: known.recordedAt };
 
-    requireSite(db, worker, projectId);
+    requireSite(db, worker, projectId, Date.parse(dayKey));
     const refuseIf = (isWrong: boolean, code: string, message: string) => {
       if (isWrong) throw refusal(`worksite_quantity_${code}`, message);
     };

@@ -212,6 +212,24 @@ test('a correction waits for what it corrects also when the clock was set back b
   expect(await force()).toMatchObject({ sent: 2, rejected: 0 });
 });
 
+test('what a chief did on a site is taken also after he was moved, and what he notes of later days is not', async () => {
+  await save('01.01', { photoUris: [await photo('zid.jpg')] });
+  await save('01.02', { dayKey: todayDayKey() });
+  const ofVasile = { workerId: VASILE, projectId };
+  const earlier = backend().change((db) => {
+    const shift = db.first('assignments', (one) => one.workerId === VASILE && one.projectId === projectId)!;
+    db.remove('assignments', shift._id);
+    db.insert('formerAssignments', { companyId: COMPANY, ...ofVasile, until: Date.parse(todayDayKey()) - 1 });
+    return shift;
+  });
+  expect(await force()).toMatchObject({ sent: 1, rejected: 1 });
+  expect(arrived()).toEqual(['01.01']);
+  backend().change((db) => {
+    const { _id, _creationTime, ...shift } = earlier;
+    db.insert('assignments', shift);
+  });
+});
+
 test('a site whose quantities cannot be taken yet does not hold back another', async () => {
   for (let n = 0; n < 25; n += 1) await save('01.01');
   await save('01.02');
