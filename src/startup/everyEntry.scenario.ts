@@ -11,7 +11,7 @@ import { readTaskBase } from '@/services/fieldWork/tasks/taskChanges';
 import { JournalDraftEditor } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import { journalDraftCreateInput } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { registerFieldActionQueue } from '@/services/fieldWork/workerDailyLogs/partners';
-import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
+import { recordDailyLog } from '@/services/fieldWork/workerDailyLogs/queued';
 import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import type { Place } from '@/services/foundation/drafts/meant';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
@@ -133,7 +133,7 @@ const FORMS: Readonly<Record<string, Form>> = {
     async send() {
       const editor = await opened(new JournalDraftEditor(owner));
       const draft = await editor.prepare(editor.value!.meant!.projectId!);
-      await new QueuedDailyLogs().create(journalDraftCreateInput(owner, draft));
+      await recordDailyLog(journalDraftCreateInput(owner, draft));
       await editor.clearAfterQueue(draft.revision);
     },
   },

@@ -3,7 +3,7 @@ import { backgroundTasks } from '#platform/backgroundTasks';
 import { files } from '#platform/files';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { reportTask } from '@/services/fieldWork/tasks/taskChanges';
-import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
+import { recordDailyLog } from '@/services/fieldWork/workerDailyLogs/queued';
 import {
   ensureMobileAgentRelease1Configured,
   getRelease1Session,
@@ -32,7 +32,7 @@ backgroundTasks.register('Write', async ({ projectId, texts }) => {
   for (const body of texts as string[]) {
     await recordMobileAgentRelease1WorkerReply({ clientMessageId: body, threadId: 'office:primary', body });
   }
-  await new QueuedDailyLogs().create({ projectId: String(projectId), workDescription: 'Cofraj' });
+  await recordDailyLog({ projectId: String(projectId), workDescription: 'Cofraj' });
 });
 
 backgroundTasks.register('ReportTask', async ({ taskId }) => {

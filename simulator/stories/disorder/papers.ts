@@ -8,7 +8,7 @@ import { reportTask } from '@/services/fieldWork/tasks/taskChanges';
 import { readTaskStepsSnapshot, stepsPayload } from '@/services/fieldWork/tasks/taskSteps';
 import { JournalDraftEditor } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import { journalDraftCreateInput } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
-import { QueuedDailyLogs } from '@/services/fieldWork/workerDailyLogs/queued';
+import { recordDailyLog } from '@/services/fieldWork/workerDailyLogs/queued';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
 import { materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
@@ -225,7 +225,7 @@ export const FORMS: Record<Paper, Form> = {
       await editor.load();
       const send = async () => {
         const draft = await editor.prepare(SITE);
-        await new QueuedDailyLogs().create(journalDraftCreateInput(owner, draft));
+        await recordDailyLog(journalDraftCreateInput(owner, draft));
         await editor.clearAfterQueue(draft.revision);
       };
       if (editor.store.getState().value!.workDescription) await send();

@@ -1,17 +1,18 @@
 import { useIsFocused } from 'expo-router';
-import { useEffect, useMemo, useState } from 'react';
-import { useStore } from 'zustand';
+import { useMemo } from 'react';
 import {
   type LegacyJournalRecoveryNotice,
+  listQueuedDailyLogs,
   mergeWorkerDailyLogs,
   type NewDailyLog,
-  QueuedDailyLogs,
   readLegacyJournalRecoveryNotice,
+  recordDailyLog,
   type WorkerDailyLog,
 } from '@/services/fieldWork/workerDailyLogs';
 import { isRead, type ReadState, readStateOf } from '@/services/foundation/readState';
+import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
-import { onFieldStoreChange } from '../fieldWork/useFieldStoreRead';
+import { useFieldStoreRead } from '../fieldWork/useFieldStoreRead';
 import { useLivePages } from '../useLivePages';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { useRead } from '../useRead';
@@ -41,28 +42,18 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   const { companyId, workerId } = owner;
   const isSignedIn = useHasToken() && isCompleteOwner(owner);
   const isOnline = usePhoneIsOnline();
-  const isFocused = useIsFocused();
   const legacy = useRead(isSignedIn ? 'signed in' : null, readLegacyJournalRecoveryNotice);
-  const [queue] = useState(() => new QueuedDailyLogs());
-  const { actions, isLoading: isReading, hasReadFailed } = useStore(queue.store);
+  const queued = useFieldStoreRead(isSignedIn ? JSON.stringify(owner) : null, listQueuedDailyLogs, !useIsFocused());
 
   const question = projectId ? { projectId } : null;
   const served = useLivePages<WorkerDailyLog>('dailyLogs:listWorkerContributionsForSession', question, PAGE);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
-  useEffect(() => queue.show(), [queue, owner]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another queue
-  useEffect(() => {
-    if (!isFocused || !isSignedIn) return;
-    void queue.reload();
-    return onFieldStoreChange(queue.reload);
-  }, [queue, isFocused, isSignedIn, owner]);
-
   const dailyLogs = useMemo(
-    () => mergeWorkerDailyLogs({ remote: served.rows, local: actions, companyId, workerId, projectId }),
-    [served.rows, actions, companyId, workerId, projectId],
+    () => mergeWorkerDailyLogs({ remote: served.rows, local: queued.answer ?? [], companyId, workerId, projectId }),
+    [served.rows, queued.answer, companyId, workerId, projectId],
   );
   const isServerRead = isRead(served.state);
-  const phone = { answer: isReading || hasReadFailed ? undefined : dailyLogs, error: hasReadFailed || undefined };
+  const hasReadFailed = queued.error !== undefined;
+  const phone = { answer: hasReadFailed ? undefined : queued.answer && dailyLogs, error: queued.error };
   return {
     dailyLogs,
     legacyRecovery: legacy.answer ?? { kind: isSignedIn ? 'checking' : 'none' },
@@ -73,11 +64,16 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
     hasMore: served.hasMore,
     isLoadingMore: served.isLoadingMore,
     loadMore: served.loadMore,
-    createDailyLog: queue.create,
-    refresh() {
+    async createDailyLog(entry) {
+      const operationId = await recordDailyLog(entry);
+      await queued.refresh();
+      return operationId;
+    },
+    async refresh() {
       // Rows that were read stay while the phone hands over what waits.
       if (!isServerRead) served.retry();
-      return queue.refresh();
+      await handleMobileAgentRelease1Wake();
+      await queued.refresh();
     },
   };
 }

@@ -3,9 +3,9 @@ import { keyValue } from '#platform/keyValue';
 import { officeTime } from '@/utils/time';
 import {
   mergeWorkerDailyLogs,
-  QueuedDailyLogs,
   type QueuedFieldAction,
   readLegacyJournalRecoveryNotice,
+  recordDailyLog,
   registerFieldActionQueue,
   type WorkerDailyLog,
 } from './index';
@@ -85,32 +85,22 @@ describe('the queue of entries', () => {
   };
 
   test('an entry is refused, never lost in silence, while nothing can record it', async () => {
-    const logs = new QueuedDailyLogs();
-    await expect(logs.create({ projectId: 'bloc' })).rejects.toThrow('daily_log_not_recorded');
+    await expect(recordDailyLog({ projectId: 'bloc' })).rejects.toThrow('daily_log_not_recorded');
     registerFieldActionQueue({
       ...queue,
       recordMobileAgentRelease1FieldAction: async () => ({ status: 'no_session' }),
     });
-    await expect(logs.create({ projectId: 'bloc' })).rejects.toThrow('daily_log_not_recorded');
+    await expect(recordDailyLog({ projectId: 'bloc' })).rejects.toThrow('daily_log_not_recorded');
   });
 
-  test('an entry is recorded once under its id, and a read that fails leaves what was shown', async () => {
+  test('an entry is recorded once under its id', async () => {
     registerFieldActionQueue(queue);
-    const logs = new QueuedDailyLogs();
-    const hide = logs.show();
-    const operationId = await logs.create({ projectId: 'bloc', notes: 'turnat placa' });
+    const operationId = await recordDailyLog({ projectId: 'bloc', notes: 'turnat placa' });
     expect(operationId).toMatch(/^field_daily_log:[0-9a-z]+:[0-9a-z]{1,10}$/);
     const submission = { operationId, occurredAt: NINE, expectedOwner: ana };
-    expect(await logs.create({ projectId: 'bloc', submission })).toBe(operationId);
+    expect(await recordDailyLog({ projectId: 'bloc', submission })).toBe(operationId);
     expect(queue.recordMobileAgentRelease1FieldAction).toHaveBeenLastCalledWith(
       expect.objectContaining({ operationId, idempotencyKey: operationId, occurredAt: NINE, expectedOwner: ana }),
     );
-
-    queue.listMobileAgentRelease1FieldActions.mockRejectedValueOnce(new Error('locked'));
-    await expect(logs.refresh()).rejects.toThrow('locked');
-    expect(logs.store.getState()).toMatchObject({ isLoading: false, actions: [{}, {}] });
-    hide();
-    await logs.refresh();
-    expect(logs.store.getState().actions).toHaveLength(2);
   });
 });

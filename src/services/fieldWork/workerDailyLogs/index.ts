@@ -6,4 +6,4 @@ export {
   type QueuedFieldAction,
   registerFieldActionQueue,
 } from './partners';
-export { type NewDailyLog, QueuedDailyLogs } from './queued';
+export { listQueuedDailyLogs, type NewDailyLog, recordDailyLog } from './queued';
