@@ -106,6 +106,7 @@ async function readHours() {
     since: { home: sinceOf(hero), attendance: sinceOf(shift), hours: sinceOf(rows[0]) },
     isOpenInCalendar: cells.some(({ id }) => id.endsWith('-open')),
     monday: minutesIn(/luni ([^,.]+)/.exec(week!.label)?.[1]),
+    daysOfMonth: Number(/(\d+) (?:de )?zi/.exec(week!.label)?.[1]),
     hours: sumByDay(rows.map(({ lines: [, day, , worked] }) => [day, minutesIn(worked)])),
     calendar: sumByDay(
       cells
@@ -130,6 +131,7 @@ function hoursOfOffice() {
     since: { home: since, attendance: since, hours: since },
     isOpenInCalendar: true,
     monday: worked[Number(today.split('-')[2]) - 1],
+    daysOfMonth: Object.keys(worked).length,
     hours: worked,
     calendar: worked,
   };

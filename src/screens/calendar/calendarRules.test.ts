@@ -36,13 +36,15 @@ test.each<[AttendanceHistoryRow[], Partial<Connection>, string | null]>([
   expect(summary(pendingNoticeOfMonth(calendar, { ...ONLINE, ...connection }))).toBe(expected);
 });
 
-test.each<[string, Partial<AttendanceHistoryRow>, boolean, string]>([
+test.each<[string, Partial<AttendanceHistoryRow> | null, boolean, string]>([
   ['a visit that the office has withdrawn', { isWithdrawn: true }, true, 'anulat de firmă'],
   ['one that it has refused after a review', { syncState: 'resolved_by_review' }, true, 'anulat de firmă'],
   ['one that it has confirmed, while its list cannot be read', {}, false, 'Primit pe server'],
+  ['a day of which nobody knows a visit', null, true, 'Fără înregistrări primite'],
+  ['a day of which nothing could be read', null, false, 'Istoric server neactualizat'],
 ])('%s', (_, changes, serverComplete, expected) => {
   const server = { serverEntries: [], payrollDays: [], serverComplete };
-  const sources = { localEntries: [row(changes)], localComplete: true, ...server };
+  const sources = { localEntries: changes ? [row(changes)] : [], localComplete: true, ...server };
   expect(transportLabel(buildWorkerCalendar({ monthKey: '2026-06', now: 0, ...sources }).days[9]!)).toBe(expected);
 });
 

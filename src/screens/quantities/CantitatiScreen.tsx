@@ -151,9 +151,9 @@ function QueueBanner({ screen: { phoneRows, stopMessage, drain } }: { screen: Qu
 
 function Lines({ screen, siteName }: { screen: QuantitiesState; siteName: string }) {
   const { copy, locale } = useMobileCopy();
-  const { result, isLoading, assessment } = screen;
+  const { lines, linesState, assessment } = screen;
   const warning = (text: string) => <FontScaleText style={type.warning}>{text}</FontScaleText>;
-  if (!result || (isLoading && !('answer' in result))) {
+  if (linesState === 'loading') {
     return (
       <View style={layout.row}>
         <ActivityIndicator color={GN_ACCENTS.steel} />
@@ -161,22 +161,22 @@ function Lines({ screen, siteName }: { screen: QuantitiesState; siteName: string
       </View>
     );
   }
-  if (result.source === 'refused') return warning(copy(result.message));
-  if (result.source === 'none') {
+  if (lines?.source === 'refused') return warning(copy(lines.message));
+  if (!lines) {
     return warning(
       copy('Fără semnal, iar articolele acestui șantier nu sunt încă pe telefon. Deschide ecranul o dată cu semnal.'),
     );
   }
-  const { kind, versionLabel: deviz = '', coverage } = result.answer;
+  const { kind, versionLabel: deviz = '', coverage } = lines.answer;
   if (kind === 'no_deviz') {
     const text = '{{site}} nu are încă un deviz în vigoare. Cantitățile se trec pe articolele lui.';
     return warning(copy(text, { site: siteName }));
   }
   if (kind !== 'ready') return null;
   const origin =
-    result.source === 'phone'
+    lines.source === 'phone'
       ? copy('Fără semnal: articolele de pe {{when}}, din {{deviz}}.', {
-          when: formatWorkerDate(result.fetchedAt, WHEN, locale),
+          when: formatWorkerDate(lines.fetchedAt, WHEN, locale),
           deviz,
         })
       : copy('Devizul în vigoare: {{deviz}}.', { deviz });

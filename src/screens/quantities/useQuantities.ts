@@ -3,10 +3,11 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
-import { useNewestTurn } from '@/hooks/useNewestTurn';
+import { useRead } from '@/hooks/useRead';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
+import { networkLoss } from '@/services/foundation/callFailure';
 import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
@@ -24,12 +25,10 @@ import {
   listSitesOfUnsentQuantities,
   loadMonthEntries,
   loadSiteLines,
-  type MonthQuantityEntry,
   NOT_REFUSED,
   type QuantityEntry,
   removeRefusedQuantity,
   resendRefusedQuantity,
-  type SiteLinesResult,
   saveQuantityOnPhone,
 } from '@/services/worksiteQuantities/quantityRuntime';
 import type { SiteOfUnsent } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
@@ -55,22 +54,7 @@ export interface Notice {
   text: string;
 }
 
-interface SiteRecords {
-  result: SiteLinesResult | null;
-  phoneRows: QuantityEntry[];
-  /** The rows are then those of the last reading. */
-  isPhoneUnreadable: boolean;
-  month: MonthQuantityEntry[];
-  isLoading: boolean;
-}
-
-const NOTHING_KNOWN: SiteRecords = {
-  result: null,
-  phoneRows: [],
-  isPhoneUnreadable: false,
-  month: [],
-  isLoading: false,
-};
+const NONE: never[] = [];
 
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
@@ -115,8 +99,8 @@ export function useQuantities(showForm: () => void) {
   }, [isOfAnotherSite, setForm]);
 
   const choosable = useMemo(
-    () => linesToChoose(records.result, records.phoneRows, records.month),
-    [records.result, records.phoneRows, records.month],
+    () => linesToChoose(records.lines, records.phoneRows, records.month),
+    [records.lines, records.phoneRows, records.month],
   );
   const assessment = site && assess(form, choosable);
 
@@ -249,35 +233,23 @@ export function useQuantities(showForm: () => void) {
   };
 }
 
-/** What the phone and the server know of one site. What is answered for an earlier one is dropped. */
+/** What the phone and the server know of one site. */
 function useSiteRecords(siteId: string | null) {
-  const [held, setHeld] = useStateOf(siteId ?? '', NOTHING_KNOWN);
   const [stopMessage, setStopMessage] = useState<string | null>(null);
   const isFocused = useIsScreenFocused();
-  const present = useLatest({ siteId, isFocused });
-  const beginReadingRows = useNewestTurn();
-  const beginReadingLines = useNewestTurn();
-  const change = (patch: Partial<SiteRecords>) => setHeld((last) => ({ ...last, ...patch }));
-
-  async function readRows(): Promise<QuantityEntry[]> {
-    const isNewest = beginReadingRows();
-    const { siteId: ofSite } = present.current;
-    const phoneRows = ofSite === null ? [] : await listPhoneQuantities(ofSite).catch(() => null);
-    if (isNewest()) change({ isPhoneUnreadable: !phoneRows, ...(phoneRows && { phoneRows }) });
-    return phoneRows ?? [];
+  const phone = useRead(siteId, () => listPhoneQuantities(siteId!));
+  const lines = useRead(siteId, async () => {
+    const result = await loadSiteLines(siteId!);
+    if (result.source === 'none') throw networkLoss('Nobody tells the lines', 'ENETDOWN');
+    return result;
+  });
+  const month = useRead(lines.answer ? siteId : null, readMonth, { again: lines.answer });
+  async function readMonth() {
+    const entries = await loadMonthEntries(siteId!, periodKeyOf(todayDayKey()));
+    if (!entries) throw new Error('month_unread');
+    return entries.page;
   }
-
-  async function readLines(): Promise<void> {
-    const isNewest = beginReadingLines();
-    const { siteId: ofSite } = present.current;
-    if (ofSite === null) return;
-    change({ isLoading: true });
-    const result = await loadSiteLines(ofSite);
-    if (!isNewest()) return;
-    change({ result });
-    const month = await loadMonthEntries(ofSite, periodKeyOf(todayDayKey()));
-    if (isNewest()) change({ ...(month && { month: month.page }), isLoading: false });
-  }
+  const readRows = async () => (await phone.refresh()) ?? NONE;
 
   async function drain(force: boolean): Promise<QuantityEntry[]> {
     const result = await drainWorksiteQuantities({ force }).catch(() => null);
@@ -286,27 +258,30 @@ function useSiteRecords(siteId: string | null) {
     return readRows();
   }
 
-  const latest = useLatest({ readRows, readLines, drain });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another site is another question
-  useEffect(() => {
-    void latest.current.readRows();
-    void latest.current.readLines();
-  }, [siteId, latest]);
+  const latest = useLatest({ isFocused, drain, readLines: lines.refresh });
   useEffect(() => {
     if (isFocused) void latest.current.drain(false);
   }, [isFocused, latest]);
-  useEffect(() => {
-    let isOver = false;
-    const stop = whenOnline(async () => {
-      if (!present.current.isFocused) return;
-      await latest.current.drain(true);
-      if (!isOver) await latest.current.readLines();
-    });
-    return () => {
-      isOver = true;
-      stop();
-    };
-  }, [latest, present]);
+  useEffect(
+    () =>
+      whenOnline(async () => {
+        if (!latest.current.isFocused) return;
+        await latest.current.drain(true);
+        await latest.current.readLines();
+      }),
+    [latest],
+  );
 
-  return { ...held, stopMessage, readRows, readLines, drain };
+  return {
+    phoneRows: phone.answer ?? NONE,
+    /** The rows are then those of the last reading. */
+    isPhoneUnreadable: phone.error !== undefined,
+    lines: lines.answer ?? null,
+    linesState: lines.state,
+    month: month.answer ?? NONE,
+    stopMessage,
+    readRows,
+    readLines: lines.refresh,
+    drain,
+  };
 }
