@@ -22,7 +22,7 @@ export function PhotoTile({ uri, place, isDisabled, onRemove, children }: PhotoT
   const address = useFileAddress(uri.startsWith('file:') ? uri : null);
   return (
     <View style={styles.tile}>
-      <Icon name="image-outline" size={36} color={INK_SURFACES.textMuted} />
+      <Icon name="image-outline" size={28} color={INK_SURFACES.textMuted} />
       {address && <Image source={{ uri: address }} style={StyleSheet.absoluteFill} />}
       {children}
       {onRemove && (
@@ -46,13 +46,13 @@ const TARGET = 48;
 
 const styles = StyleSheet.create({
   tile: {
-    // The cross stays clear of the middle, where a photo that was not sent is pressed.
+    // All else stays clear of the middle, where a photo that was not sent is pressed.
     width: 2 * TARGET + 4,
     height: 2 * TARGET + 4,
     borderRadius: RADII.badge,
     overflow: 'hidden',
-    alignItems: 'center',
-    justifyContent: 'center',
+    justifyContent: 'flex-end',
+    padding: 8,
     backgroundColor: INK_SURFACES.surfaceRaised,
   },
   remove: {

@@ -324,6 +324,16 @@ test('a photo that cannot be sent does not hold the report back for good', async
   await waitFor(() => expect(recorded()).toMatchObject([{ payload: { workMinutes: 480 } }]), PATIENCE);
 });
 
+test('a photo that the office alone has still goes with the report, and is not shown by its id', async () => {
+  const photos = [{ uri: 'at-office', evidenceId: 'at-office', state: 'ready' }];
+  await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'zid' }, { value: photos });
+  await showDetail('task', 'zid');
+  await screen.findByLabelText('Poză trimisă', {}, PATIENCE);
+  expect(screen.UNSAFE_queryAllByType(Image).length).toBe(0);
+  await press('Trimit spre verificare');
+  await waitFor(() => expect(recorded()).toMatchObject([{ payload: { evidenceRefs: ['at-office'] } }]), PATIENCE);
+});
+
 test('a machine’s hours are offered its own site’s tasks, and saving them keeps an unsent defect', async () => {
   subjects.push(
     ['task', 'alta', { title: 'Alta' }, 'școala'],
