@@ -39,15 +39,16 @@ export function useEnteredForm<Form extends object>(
 ) {
   const draft = useEnteredDraft<Form>(form, subject);
   const { value, meant } = useStore(draft.store);
-  const [chosen, choose] = useStateOf(`${form} ${subject}`, initial);
-  const shown = value ?? chosen;
+  const [chosen, choose] = useStateOf<Partial<Form>>(`${form} ${subject}`, {});
+  const shown = value ?? { ...initial, ...chosen };
   const here = { projectId: site, taskId: null };
   return {
     value: shown,
     meant,
     edit(change: Partial<Form>): void {
       const next = { ...shown, ...change };
-      choose(next);
+      // What he has not touched, such as the day, may have become another since.
+      choose(value ? next : { ...chosen, ...change });
       draft.set(says(next) ? next : undefined, here);
     },
     makeTodays(change: Partial<Form> = {}): void {
@@ -58,7 +59,7 @@ export function useEnteredForm<Form extends object>(
     },
     /** It was sent. */
     clear(): void {
-      choose(initial);
+      choose({});
       draft.clear();
     },
   };

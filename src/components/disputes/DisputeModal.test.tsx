@@ -105,3 +105,15 @@ test('a dispute about another day names the site and the hours of that day, not 
   expect(sent).toMatchObject({ projectId: 'casa', recordedHours: 6 });
   expect(sent).not.toHaveProperty('timeEntryId');
 });
+
+test('a dialog in which only the kind was chosen overnight is about the day on which it is written', async () => {
+  mutation.mockResolvedValue({ success: true });
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
+  await press(/^Ore lipsă/);
+  await act(() => phone.time.advance(24 * 3_600_000));
+  fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
+  await press('Trimite contestația');
+  await screen.findByText('Contestație trimisă', {}, PATIENCE);
+  const [, sent] = mutation.mock.lastCall!;
+  expect(toRomaniaDateKey((sent as { date: number }).date)).toBe(toRomaniaDateKey(officeTime.now()));
+});
