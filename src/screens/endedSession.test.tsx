@@ -25,7 +25,7 @@ beforeAll(async () => {
 test.each<[string, ComponentType, RegExp, RegExp]>([
   ['attendance', AttendanceReviewScreen, /^Bloc A/, /^Intră în cont/],
   ['disputes', ContestatiiScreen, /^Serverul a refuzat/, /^Intră în cont/],
-  ['a machine', UtilajSefScreen, /^Utilajul n/, /^Nu mai ai acces/],
+  ['a machine', UtilajSefScreen, /^Fără internet/, /^Nu mai ai acces/],
 ])('a link opens %s to nobody on a phone whose session is over', async (_, Screen, isHis, isSaid) => {
   await showSignedIn(<Screen />);
   await screen.findByText(isHis);
