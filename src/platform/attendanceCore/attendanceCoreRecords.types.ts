@@ -168,7 +168,7 @@ export interface AttendanceCoreHealthSnapshot {
   precision?: string | null;
   backgroundLocation?: string | null;
   servicesEnabled?: boolean;
-  playServicesAvailable?: boolean;
+  playServicesAvailable?: boolean | null;
   providerRuntime?: string | null;
   providerHealthy?: boolean;
   decisionRuntime?: string | null;

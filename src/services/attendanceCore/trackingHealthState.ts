@@ -48,53 +48,7 @@ export interface TrackingHealthStateV2 {
   refreshedAt: number;
 }
 
-type Reported<Name extends keyof AttendanceCoreHealthSnapshot> = AttendanceCoreHealthSnapshot[Name];
-
-export interface TrackingProviderRuntime {
-  provider: 'native_core';
-  isTracking: boolean;
-  trackingMode: 'native' | 'inactive';
-  networkOnline: null;
-  playServicesAvailable: boolean | null | undefined;
-  locationPrecision: 'precise' | 'approximate' | 'unknown';
-  degradedOfflineModeActive: boolean;
-  degradedOfflineReason: string;
-  nativeGeofenceCount: number;
-  armedGeofenceCount: number;
-  providerSignalAgeMs: number | null | undefined;
-  lastProviderSignalSource: string | null;
-  lastProviderSignalAt: number | null;
-  lastLocationAgeMs: number | null | undefined;
-  batteryOptimizationRisk: boolean;
-  batteryRestricted: boolean;
-  batteryOptimizationCheckedAt: number | null;
-  allowlistState: string;
-  backgroundRestrictionState: string | null | undefined;
-  persistedTrackingExpected: boolean;
-  trackingExpectedSinceMs: null;
-  suspectedUserStoppedApp: boolean;
-  providerRuntimeTransitionCount: number;
-  staleSignalDetectionCount: number;
-  actualFixCount: number;
-  actualEvaluationCount: number;
-  sitesEvaluatedCount: number;
-  sitesInRangeCount: number;
-  staleSignalActive: boolean;
-  coverageDeficitActive: boolean;
-  lastProviderRuntimeTransitionAt: number | null;
-  previousProviderRuntime: string | null;
-  lastWakeSource: string | null;
-  lastWakeReason: string | null;
-  coverageDeficitReason: string | null;
-  expectedFixCadenceMs: number | null;
-  armedButSilentMs: number | null;
-  timeSinceLastFixMs: number | null;
-  timeSinceLastEvaluationMs: number | null;
-  coverageRatio: number | null;
-  decisionDeadlineWake?: Reported<'decisionDeadlineWake'>;
-  rebootRecovery?: Reported<'rebootRecovery'>;
-}
-
+export type TrackingProviderRuntime = ReturnType<typeof mapProviderRuntime>;
 const UNAVAILABLE = 'attendance_core_unavailable';
 
 /** Where nothing is known of the native core. */
@@ -143,6 +97,8 @@ export function createDefaultHealthState(): TrackingHealthStateV2 {
       timeSinceLastFixMs: null,
       timeSinceLastEvaluationMs: null,
       coverageRatio: null,
+      decisionDeadlineWake: undefined,
+      rebootRecovery: undefined,
     },
     taskRuntime: { geofenceTaskRegistered: false, geofenceRunning: false },
     worksitesLoaded: 0,
@@ -207,7 +163,7 @@ function degradedReason(signs: Signs): string {
   return code ?? (isClockInDoubt(signs) ? CLOCK_UNCERTAIN : 'none');
 }
 
-function locationPrecision(reported: unknown): TrackingProviderRuntime['locationPrecision'] {
+function locationPrecision(reported: unknown): 'precise' | 'approximate' | 'unknown' {
   if (reported === 'precise') return 'precise';
   // The core calls precise location "blocked" when only the approximate one is granted.
   return reported === 'blocked' ? 'approximate' : 'unknown';
@@ -219,7 +175,7 @@ function mapProviderRuntime(
   effectiveState: TrackingEffectiveState,
   armedCount: number,
   now: number,
-): TrackingProviderRuntime {
+) {
   const { isTracking } = signs;
   const signalAgeMs = native.lastProviderEventAgeMs;
   return {
