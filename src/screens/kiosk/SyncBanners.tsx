@@ -29,8 +29,7 @@ export function SignInBanner({ onPress }: { onPress: () => void }) {
 export function SyncBanners() {
   const { copy } = useMobileCopy();
   const sync = useSyncStatus();
-  // An engine that has not started yet takes every phone for offline.
-  const isOffline = !usePhoneIsOnline() && !sync.isOnline;
+  const isOffline = !usePhoneIsOnline();
   const { review, total, ...counts } = syncBacklogOf(sync);
   return (
     <>
