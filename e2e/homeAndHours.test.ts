@@ -240,5 +240,5 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await phone.open();
   await isListed();
   await press('Calendarul lunii — toate zilele colorate');
-  await labelled(`Ore azi: ${hours}`).waitFor();
+  await labelled(`Azi · aprobate: ${hours}`).waitFor();
 });

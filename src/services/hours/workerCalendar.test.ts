@@ -53,6 +53,11 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
     { localEntries: [phoneRow(DAY, 8, 8)], serverComplete: false },
     { serverMissingCount: 0, localHours: 8, serverHours: null, approvedHours: null },
   ],
+  [
+    'an approved visit whose month cannot be read',
+    { ...paid, payrollDays: [], serverComplete: false },
+    { state: 'approved', approvedHours: 8 },
+  ],
   ['a phone that has not been read', { ...paid, localComplete: false }, { localHours: null }],
   [
     'a visit left open since then',

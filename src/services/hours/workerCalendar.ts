@@ -11,6 +11,7 @@ import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,
   type DayState,
+  entryState,
   type MonthLedger,
   type MonthLedgerDay,
   minutesAsHours,
@@ -143,8 +144,13 @@ function buildDay(
 ): WorkerCalendarDay {
   const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
   const figures = payroll?.status === 'updating' ? undefined : payroll;
-  const approvedHours = minutesAsHours(figures?.payableMinutes ?? undefined);
-  const entryHours = serverComplete ? hoursOfAll(records.serverEntries) : null;
+  const { serverEntries } = records;
+  // While the month's figures cannot be read, those of its visits count that are known to be approved.
+  const isToldByVisits = !payroll && !serverComplete && serverEntries.every((one) => entryState(one) === 'approved');
+  const approvedHours = isToldByVisits
+    ? hoursOfAll(serverEntries)
+    : minutesAsHours(figures?.payableMinutes ?? undefined);
+  const entryHours = serverComplete ? hoursOfAll(serverEntries) : null;
   const pending = records.localEntries.filter(isAwaitingOffice);
   const day: WorkerCalendarDay = {
     ...ledgerDay,
