@@ -1,42 +1,12 @@
 import { keyValue } from '#platform/keyValue';
 import { findOfflineV2Store } from '@/database/findLedger';
-import {
-  ACTIVE_SESSION_STORAGE_KEY,
-  type ActiveSessionPointerKind,
-  parseStoredActiveSession,
-} from '@/services/attendanceCore/activeSessionPointer';
+import { ACTIVE_SESSION_STORAGE_KEY, parseStoredActiveSession } from '@/services/attendanceCore/activeSessionPointer';
 import { findMirroredEntries, isOfflineV2EntryOpen } from '@/services/offlineSync/reviewItems/activeSessionMirror';
 import { errorText } from '@/utils/errorText';
 import { readDiagnosticsOwner } from './owner';
 
-type FoundStatus = 'legacy_mirror' | 'linked' | 'orphaned_missing_offline_v2';
-
 /** Whether the key-value copy of the open visit still points at an open entry of the ledger. */
-export type ActiveSessionMirrorConsistency =
-  | {
-      status: FoundStatus;
-      pointerKind: ActiveSessionPointerKind | null;
-      mirrorVsOfflineV2: FoundStatus;
-      activeSessionMismatch: boolean;
-      activeSessionMirror: {
-        workerId: string;
-        projectId: string;
-        projectName: string;
-        checkInTime: number;
-        localEntryId: string | null;
-        offlineV2EntryId: string | null;
-        offlineV2SessionId: string | null;
-      };
-      activeSessionLinkage: { openEntryId: string | null; exactEntryId: string | null };
-    }
-  | {
-      status: 'absent' | 'unparseable';
-      pointerKind: null;
-      mirrorVsOfflineV2: 'no_active_session_mirror';
-      activeSessionMismatch: false;
-      activeSessionMirror: null;
-    }
-  | { status: 'unreadable'; mirrorVsOfflineV2: 'unreadable'; activeSessionMismatch: false; error: string };
+export type ActiveSessionMirrorConsistency = Awaited<ReturnType<typeof collectActiveSessionMirrorConsistency>>;
 
 const withoutMirror = (status: 'absent' | 'unparseable') =>
   ({
@@ -48,7 +18,7 @@ const withoutMirror = (status: 'absent' | 'unparseable') =>
   }) as const;
 
 /** Never rejects: what cannot be looked up is unreadable, not orphaned. */
-export async function collectActiveSessionMirrorConsistency(): Promise<ActiveSessionMirrorConsistency> {
+export async function collectActiveSessionMirrorConsistency() {
   try {
     const stored = await keyValue.getItem(ACTIVE_SESSION_STORAGE_KEY);
     const { session, pointerKind } = parseStoredActiveSession(stored);
