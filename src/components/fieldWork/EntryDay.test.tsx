@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { useEnteredForm } from '@/hooks/useEntered';
+import { convex } from '@/services/foundation/convex';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
@@ -14,17 +15,20 @@ const defect = {
   subject: 'excavator',
 };
 const saysSomething = ({ reason }: { reason: string }) => reason !== '';
+const value = { reason: 'Pierde ulei' };
 
-function Defect() {
-  const { meant, makeTodays } = useEnteredForm(defect.form, defect.subject, { reason: '' }, saysSomething);
-  return <EntryDay meant={meant} onToday={makeTodays} />;
+function Defect({ site = null }: { site?: string | null }) {
+  const { meant, makeTodays } = useEnteredForm(defect.form, defect.subject, { reason: '' }, saysSomething, site);
+  return <EntryDay meant={meant} site={site} onToday={makeTodays} />;
 }
 
-test('what was begun on another day stays on the phone when its worker says that it is of today', async () => {
+beforeEach(async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
   signInAs(BOGDAN);
+});
+
+test('what was begun on another day stays on the phone when its worker says that it is of today', async () => {
   const now = officeTime.now();
-  const value = { reason: 'Pierde ulei' };
   await enteredDrafts.save(defect, { value, meant: { ...NOWHERE, at: officeTime.told(now - 2 * 86_400_000) } });
   render(<Defect />);
   const link = await screen.findByText('E de azi');
@@ -35,4 +39,18 @@ test('what was begun on another day stays on the phone when its worker says that
   const { meant, ...stored } = await enteredDrafts.load(defect);
   expect(stored).toEqual({ value });
   expect(meant!.at).toBeGreaterThanOrEqual(now);
+});
+
+test('what was begun before its machine was moved names its site, with one tap that makes it of the new one', async () => {
+  const bootstrap = { status: 'ok', projects: { rows: [{ _id: 'bloc', name: 'Bloc Titan', status: 'in_executie' }] } };
+  jest.spyOn(convex, 'watchQuery').mockReturnValue({
+    onUpdate: () => () => undefined,
+    localQueryResult: () => bootstrap as never,
+  });
+  await enteredDrafts.save(defect, { value, meant: { projectId: 'bloc', taskId: null, at: officeTime.now() } });
+  render(<Defect site="pod" />);
+  await screen.findByText('Bloc Titan');
+  await act(async () => void fireEvent.press(screen.getByText('E de pe șantierul nou')));
+  expect(screen.queryByText('Bloc Titan')).toBeNull();
+  expect(await enteredDrafts.load(defect)).toMatchObject({ value, meant: { projectId: 'pod' } });
 });

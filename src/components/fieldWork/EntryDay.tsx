@@ -1,29 +1,45 @@
+import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay } from '@/utils/workerDate';
+import { type } from '../pageStyles';
 import { TextLink } from '../TextLink';
+import { FontScaleText } from '../text';
 import { Banner } from './pieces';
 
 interface EntryDayProps {
   meant: Meant | undefined;
+  /** Where the machine of the form is now. Other forms show their site by themselves. */
+  site?: string | null;
   onToday(): void;
 }
 
-/** For which day a form counts that was begun on another one, or takes the place of a refused entry. */
-export function EntryDay({ meant, onToday }: EntryDayProps) {
+function SiteOfThen({ id }: { id: string }) {
+  const { copy } = useMobileCopy();
+  const { sites } = useOwnSites();
+  const name = sites.find(({ _id }) => _id === id)?.name ?? copy('Șantierul de atunci');
+  return <FontScaleText style={type.strong}>{name}</FontScaleText>;
+}
+
+/** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
+export function EntryDay({ meant, site, onToday }: EntryDayProps) {
   const { copy } = useMobileCopy();
   const today = useOfficeToday();
   const dayKey = toRomaniaDateKey(meant?.at);
-  if (!meant || (dayKey >= today && !meant.corrects)) return null;
+  const earlierSite = site && meant?.projectId !== site && meant?.projectId;
+  const isOfToday = dayKey >= today;
+  if (!meant || (isOfToday && !meant.corrects && !earlierSite)) return null;
   const day = formatRomaniaDay(dayKey);
+  const ofToday = isOfToday ? 'E de pe șantierul nou' : 'E de azi';
   return (
     <Banner
       icon="calendar-outline"
       text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : 'Pentru {{day}}', { day })}
     >
-      <TextLink label={copy(meant.corrects ? 'E alta, de azi' : 'E de azi')} onPress={() => onToday()} />
+      {earlierSite && <SiteOfThen id={earlierSite} />}
+      <TextLink label={copy(meant.corrects ? 'E alta, de azi' : ofToday)} onPress={() => onToday()} />
     </Banner>
   );
 }

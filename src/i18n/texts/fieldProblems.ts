@@ -3,6 +3,7 @@ export const fieldProblemTexts = {
   'Pentru {{day}}': 'For {{day}}',
   'În locul celei refuzate, pentru {{day}}': 'In place of the refused one, for {{day}}',
   'E de azi': 'It is today’s',
+  'E de pe șantierul nou': 'It is of the new site',
   'E alta, de azi': 'It is another one, of today',
 
   'Titlu scurt': 'Short title',

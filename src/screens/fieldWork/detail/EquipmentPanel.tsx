@@ -65,13 +65,13 @@ function PendingHandOver({ actions, isBusy }: Props) {
   );
 }
 
-function Usage({ actions: { usage, taskChoices, saveUsage }, isBusy }: Props) {
+function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   const { value, meant, edit } = usage;
   return (
     <View key={meant?.corrects} style={card}>
       <Heading text={copy('Notez orele')} />
-      <EntryDay meant={meant} onToday={() => usage.makeTodays({ taskId: null })} />
+      <EntryDay meant={meant} site={site} onToday={() => usage.makeTodays({ taskId: null })} />
       <UsageFields onEdit={edit} tasks={taskChoices} usage={value} />
       <TextField
         autoFocus={!!meant?.corrects}
@@ -89,13 +89,13 @@ function Usage({ actions: { usage, taskChoices, saveUsage }, isBusy }: Props) {
   );
 }
 
-function Inspection({ actions: { inspection, saveInspection }, isBusy }: Props) {
+function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   const { value, meant, edit } = inspection;
   return (
     <View key={meant?.corrects} style={card}>
       <Heading text={copy('Inspecție rapidă')} />
-      <EntryDay meant={meant} onToday={inspection.makeTodays} />
+      <EntryDay meant={meant} site={site} onToday={inspection.makeTodays} />
       <Choices<typeof value.verdict>
         chosen={value.verdict}
         isDisabled={isBusy}
@@ -123,13 +123,13 @@ function Inspection({ actions: { inspection, saveInspection }, isBusy }: Props) 
   );
 }
 
-function Defect({ actions: { defect, saveDefect }, isBusy }: Props) {
+function Defect({ actions: { defect, site, saveDefect }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   const { value, meant, edit } = defect;
   return (
     <View key={meant?.corrects} style={card}>
       <Heading text={copy('Raportează un defect')} />
-      <EntryDay meant={meant} onToday={defect.makeTodays} />
+      <EntryDay meant={meant} site={site} onToday={defect.makeTodays} />
       <TextField
         autoFocus={!!meant?.corrects}
         label={copy('Ce nu funcționează?')}

@@ -65,6 +65,7 @@ export function useEquipmentActions(detail: SubjectDetail) {
     isEventConfirmed: signed.some(
       ({ payload }) => payload.mode === 'confirm' && toText(payload.eventId) === toText(custody.event?.eventId),
     ),
+    site,
     taskChoices: tasks.slice(0, TASK_CHOICES_SHOWN),
     usage,
     inspection,

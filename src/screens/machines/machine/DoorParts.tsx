@@ -42,7 +42,7 @@ export function DoorFormCard({ door, machine, panel }: Props & { door: Door }) {
   return (
     <View style={fieldLayout.card}>
       <Heading text={copy(DOORS[door].label)} />
-      <EntryDay meant={panel.meant} onToday={panel.makeTodays} />
+      <EntryDay meant={panel.meant} site={machine.projectId} onToday={panel.makeTodays} />
       {door === 'hours' && <UsageFields isDisabled={isBusy} onEdit={edit} tasks={panel.tasks} usage={form} />}
       {door === 'inspect' && (
         <Choices<DoorForm['verdict']>
