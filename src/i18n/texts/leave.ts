@@ -16,6 +16,7 @@ export const leaveTexts = {
 
   'Așteaptă trimiterea, nu sunt încă aprobate.': 'Waiting to be sent, not approved yet.',
   'Serverul a refuzat trimiterea. Vorbește cu responsabilul.': 'The server refused it. Talk to your manager.',
+  'În locul celei refuzate': 'In place of the refused one',
   'Reîncearcă trimiterea': 'Retry sending',
   'Cererea nu a fost ștearsă. Încearcă din nou.': 'The request was not deleted. Try again.',
   'Cererile salvate pe telefon nu pot fi citite momentan.':

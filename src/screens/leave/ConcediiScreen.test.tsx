@@ -63,8 +63,9 @@ test('a request that the server refuses is not said to be on its way, and its co
   await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
   expect(await queue.list('leave_request')).toHaveLength(1);
+  expect(screen.queryByText('În locul celei refuzate')).toBeNull();
   await press('Corectează și trimite din nou');
-  await screen.findByText(/^Formular salvat/);
+  await screen.findByText('În locul celei refuzate');
   fireEvent.press(screen.getByText('Concediu medical'));
   await press('Trimite cererea');
   await waitFor(async () =>

@@ -29,6 +29,7 @@ export function LeaveForm({ screen }: { screen: LeaveScreenState }) {
         {t('workerScreens.newRequest')}
       </FontScaleText>
       <DraftLine draft={draft} />
+      {value?.meant?.corrects && <CopyText style={type.strong}>În locul celei refuzate</CopyText>}
       {isFrozen && !isBusy && (
         <Warning text="Reia cererea începută. Păstrăm aceeași perioadă și aceleași detalii pentru a evita dublarea." />
       )}
