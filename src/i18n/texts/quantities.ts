@@ -1,4 +1,6 @@
 export const quantityTexts = {
+  'Ai poze de la altă cantitate: alege-i articolul, apoi salveaz-o sau scoate pozele.':
+    'You have photos of another quantity: choose its item, then save it or take the photos out.',
   'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.':
     'You have begun another quantity: save it, or press “Change”.',
   Cantități: 'Quantities',

@@ -341,6 +341,21 @@ describe('a refused quantity', () => {
     seesCorrection();
   });
 
+  test('does not take the place of photos that were made before their line was chosen', async () => {
+    const photoUris = ['file:///new.jpg'];
+    await quantityDrafts.save(BOGDAN, { ...emptyForm(), photoUris });
+    await refuse('Bloc');
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    await press('Corectează și trimite din nou');
+    await screen.findByText(/^Ai poze de la altă cantitate/);
+    await press('01 Zid la Bloc');
+    await press('Scoate poza 1');
+    await press('Alege alt articol');
+    await press('Corectează și trimite din nou');
+    await screen.findByText(/^Corectează ce trebuie/);
+  });
+
   test('cannot be corrected before the estimate is there: its line is not gone', async () => {
     const lines = gate();
     gates.set('Bloc', lines);

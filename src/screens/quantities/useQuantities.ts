@@ -209,9 +209,14 @@ export function useQuantities(showForm: () => void) {
       if (!choosable.areKnown) {
         return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });
       }
-      if (form.line && form.refused?.operationKey !== row.operationKey) {
+      const { line, refused } = form;
+      const hasOwnPhotos = form.photoUris.some((uri) => !refused?.photoUris.includes(uri));
+      if ((line || hasOwnPhotos) && refused?.operationKey !== row.operationKey) {
         showForm();
-        return setNotice({ tone: 'warn', text: 'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.' });
+        const text = line
+          ? 'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.'
+          : 'Ai poze de la altă cantitate: alege-i articolul, apoi salveaz-o sau scoate pozele.';
+        return setNotice({ tone: 'warn', text });
       }
       const corrected = formOfRefused(row, choosable.lines);
       chooseSite(row.projectId);
