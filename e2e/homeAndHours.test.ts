@@ -147,8 +147,9 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('calendar-screen').getByText('Salvat pe telefon').waitFor();
   await part(`day-${workedOn}-worked_unverified`).click();
   await labelled(/^Telefon: 3h/).waitFor();
-  await labelled('Server: —').waitFor();
-  await labelled('Aprobate pentru plată: —').waitFor();
+  // The hours of the morning, which the office has approved before.
+  await labelled(/^Server: 2h/).waitFor();
+  await labelled(/^Aprobate pentru plată: 2h/).waitFor();
   await press('Închide');
   await press('Înapoi');
 

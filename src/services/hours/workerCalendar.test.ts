@@ -56,7 +56,7 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
   [
     'an approved visit whose month cannot be read',
     { ...paid, payrollDays: [], serverComplete: false },
-    { state: 'approved', approvedHours: 8 },
+    { state: 'approved', approvedHours: 8, serverHours: 8 },
   ],
   ['a phone that has not been read', { ...paid, localComplete: false }, { localHours: null }],
   [

@@ -150,7 +150,7 @@ function buildDay(
   const approvedHours = isToldByVisits
     ? hoursOfAll(serverEntries)
     : minutesAsHours(figures?.payableMinutes ?? undefined);
-  const entryHours = serverComplete ? hoursOfAll(serverEntries) : null;
+  const entryHours = serverComplete || isToldByVisits ? hoursOfAll(serverEntries) : null;
   const pending = records.localEntries.filter(isAwaitingOffice);
   const day: WorkerCalendarDay = {
     ...ledgerDay,
