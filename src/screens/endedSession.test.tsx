@@ -6,6 +6,7 @@ import { BOGDAN } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { pendingSubmissionsService } from '@/services/submissions';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { AttendanceReviewScreen } from './attendanceReview/AttendanceReviewScreen';
 import { ContestatiiScreen } from './disputes/ContestatiiScreen';
 import { UtilajSefScreen } from './machines/machine/UtilajSefScreen';
@@ -32,5 +33,15 @@ test.each<[string, ComponentType, RegExp, RegExp]>([
   act(() => useAuthStore.setState({ needsReLogin: true }));
   screen.getByText(isSaid);
   expect(screen.queryByText(isHis)).toBeNull();
+  act(() => useAuthStore.setState({ needsReLogin: false }));
+});
+
+test('a kiosk whose manager has to sign in again still shows what its company must look at', async () => {
+  await showSignedIn(<AttendanceReviewScreen />);
+  await act(noteKioskOpened);
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  await screen.findByText(/^Bloc A/);
+  await act(noteKioskLeft);
+  expect(screen.queryByText(/^Bloc A/)).toBeNull();
   act(() => useAuthStore.setState({ needsReLogin: false }));
 });

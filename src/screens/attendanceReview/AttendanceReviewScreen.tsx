@@ -5,6 +5,7 @@ import { ScrollingPage } from '@/components/hours/ScrollingPage';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
+import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useMobileCopy } from '@/i18n';
 import { countRecords } from '@/services/offlineSync/reviewItems';
 import { TONES } from '@/theme/ink';
@@ -14,6 +15,8 @@ import { READ_LIMIT, useAttendanceReview } from './useAttendanceReview';
 type Review = ReturnType<typeof useAttendanceReview>;
 
 export function AttendanceReviewScreen() {
+  // A kiosk opens the list itself, and nobody can sign in there.
+  if (useIsKioskOpen()) return <OwnReview />;
   return (
     <WorkerHistorySessionBoundary title="Pontaje de verificat">
       <OwnReview />
