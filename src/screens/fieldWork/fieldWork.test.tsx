@@ -24,7 +24,7 @@ import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
-import { BOGDAN } from '@/services/notifications/testing';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
@@ -177,6 +177,18 @@ test('a link opens no task on a phone whose session is over', async () => {
   act(() => useAuthStore.setState({ needsReLogin: true }));
   expect(screen.queryByText('Zid')).toBeNull();
   act(() => useAuthStore.setState({ needsReLogin: false }));
+});
+
+test('a problem that was begun is hidden while the session is over, and there again after the next sign-in', async () => {
+  await showSignedIn(<TerenProblemaScreen />);
+  await type('Titlu scurt', 'Gol fără plasă');
+  act(() => useAuthStore.setState({ needsReLogin: true }));
+  expect(screen.queryByDisplayValue('Gol fără plasă')).toBeNull();
+  screen.getByRole('button', { name: 'Autentificare' });
+  act(() => signInAs(BOGDAN));
+  await screen.findByDisplayValue('Gol fără plasă', {}, PATIENCE);
+  await press('Șterge ciorna');
+  await press('Șterge ciorna');
 });
 
 test('typed hours outlast a read that fails, and do not go along to another task', async () => {

@@ -9,7 +9,7 @@ import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
-import { useSessionOwner } from '@/hooks/useSessionOwner';
+import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
 import { FieldPage } from '../FieldPage';
 import { ProblemFields } from './ProblemFields';
@@ -20,12 +20,18 @@ import { useProblemForm } from './useProblemForm';
 /** A problem on a site: a draft on the phone until it is saved, then one report that sends itself. */
 export function TerenProblemaScreen() {
   const { projectId, category } = useLocalSearchParams();
-  const { companyId, workerId } = useSessionOwner();
   const entry: ReportEntry = {
     entryProjectId: (typeof projectId === 'string' && projectId) || null,
     entryCategory: category === 'safety' ? 'safety' : 'other',
   };
-  return <ReportForm key={JSON.stringify([companyId, workerId, entry])} {...entry} />;
+  return (
+    <WorkerHistorySessionBoundary
+      title="Raportează problemă"
+      message="Accesul contului trebuie verificat. Intră din nou în cont înainte de a trimite; formularul salvat rămâne pe telefon."
+    >
+      <ReportForm key={JSON.stringify(entry)} {...entry} />
+    </WorkerHistorySessionBoundary>
+  );
 }
 
 function ReportForm(entry: ReportEntry) {

@@ -4,7 +4,6 @@ import { Keyboard } from 'react-native';
 import { goBack } from '@/components/goBack';
 import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import type { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
 
 interface LeaveGuard {
   draft: ReturnType<typeof useFieldIssueDraft>;
@@ -15,7 +14,6 @@ interface LeaveGuard {
 
 /** No way out of the form loses a word: each waits until the draft is written. Answers what the back button does. */
 export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () => void {
-  const { session } = useWorkerSession();
   const navigation = useNavigation();
   const isLeaving = useRef(false);
   const [pendingLeave, setPendingLeave] = useState<{ go(): void } | null>(null);
@@ -25,11 +23,9 @@ export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () =
   async function leaveBy(go: () => void): Promise<void> {
     if (saving.isRunning.current || isLeaving.current) return;
     isLeaving.current = true;
-    // Whoever had no session to begin with must still be able to go back.
-    const wasOwn = session.isCurrent();
     try {
       if (draft.value) await draft.editor.flush();
-      if (session.isCurrent() === wasOwn) setPendingLeave({ go });
+      setPendingLeave({ go });
     } catch {
       // The note above the form tells of it.
     } finally {
