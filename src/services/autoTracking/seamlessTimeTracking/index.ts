@@ -89,6 +89,7 @@ function failure(error: string): TrackingCommandResult {
   return { success: false, accepted: false, persisted: false, error };
 }
 
+export type SeamlessTrackingState = ReturnType<SeamlessTimeTrackingService['getState']>;
 export type AutomationUiState = ReturnType<SeamlessTimeTrackingService['getAutomationUiState']>;
 
 /**
