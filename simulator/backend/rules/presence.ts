@@ -130,22 +130,22 @@ function isCorrected(
  * passed it by then. His own phone, which saw him come or go about that time, knows better.
  */
 function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readonly Event<ToldVisit>[]) {
-  const { witness, came, left } = visit;
-  if (witness !== 'kiosk' || what === 'lost') return what;
+  if (visit.witness !== 'kiosk' || what === 'lost') return what;
   const byPhone = events.filter((one) => one.visit.witness === 'phone' && one.what !== 'lost');
-  const isBackBy = (until: number) =>
-    byPhone.some((one) => one.what === 'came' && came.at < one.seen.at && one.seen.at <= until);
   const hadLeft = byPhone.findLast((one) => one.seen.at <= seen.at)?.what === 'left';
-  const isStay = left && !isSameMoment(came.at, left.at) && isOfOneDay(came, left);
+  const next = events.find((one) => one.visit.witness === 'kiosk' && one.seen.at > seen.at);
+  const isStay = next?.what === 'left' && !isSameMoment(seen.at, next.seen.at) && isOfOneDay(seen, next.seen);
+  const isBackBy = (until: number) =>
+    byPhone.some((one) => one.what === 'came' && seen.at < one.seen.at && one.seen.at <= until);
   // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
-  if (what === 'came' && hadLeft && isStay && !isBackBy(left.at + NOTICED_WITHIN_MS)) return what;
+  if (what === 'came' && hadLeft && isStay && !isBackBy(next.seen.at + NOTICED_WITHIN_MS)) return what;
 
   const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
-  // Where it saw him stay, he is back from what he had told the kiosk, or leaves: whichever is nearer.
+  // Where it saw him stay, a lone PIN says that he is back from what he had told the kiosk, or leaves: whichever is nearer.
   const isToldBefore = (one: Event<ToldVisit>) =>
     one.visit.witness === 'kiosk' && one.what === 'left' && one.seen.at < seen.at;
-  const departure = what === 'came' && !hadLeft && events.findLast(isToldBefore);
+  const departure = what === 'came' && !hadLeft && !isStay && events.findLast(isToldBefore);
   const withinMs = Math.max(NOTICED_WITHIN_MS, departure ? apartMs(departure) : 0);
   return nearest && apartMs(nearest) <= withinMs ? nearest.what : what;
 }
