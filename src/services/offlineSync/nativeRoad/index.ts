@@ -1,5 +1,6 @@
 import type { NativeAttendanceOutboxRow } from '#platform/attendanceCore';
 import { redactSecretsInString } from '@/config/redaction';
+import { attendanceFirst } from '@/database/attendanceFirst';
 import type { EntryLinkageResolution } from '@/database/offlineV2';
 import type { CanonicalLinkageHint } from '@/services/attendanceCore/checkoutCompletion';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
@@ -67,7 +68,8 @@ export async function materializeAttendanceCoreOutboxToLocal(
     try {
       // The screens' watch over the core comes by every few seconds.
       if (hasFoundNothing && (await areCountsCurrent(engine))) return result;
-      await engine.updatePendingCounts();
+      // The next look at the core waits for them, and there may be his departure.
+      await attendanceFirst(engine.updatePendingCounts());
       engine.notifyListeners();
     } catch {
       // The attendance is recorded; the counts follow with the next change.
@@ -92,7 +94,7 @@ export async function runNativeAttendanceMaterializationExclusive<T>(
 ): Promise<T> {
   engine.nativeAttendanceMaterializationPending += 1;
   try {
-    return await engine.nativeAttendanceMaterializationChain(task);
+    return await attendanceFirst(engine.nativeAttendanceMaterializationChain(task));
   } finally {
     engine.nativeAttendanceMaterializationPending -= 1;
   }

@@ -3,6 +3,7 @@ import { FAR_AWAY, HOUR, MINUTE, MORNING, SITE_A, SITE_B, WORKER } from '@simula
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { offlineDb } from '@/database/asyncStorageDb';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
@@ -19,7 +20,7 @@ import {
   visitsInLedger,
   withNativeAttendance,
 } from '@/services/offlineSync/nativeRoad/testing';
-import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { offlineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { activityPlacementService } from '../activityPlacementService';
@@ -100,6 +101,27 @@ test('a check-in is held once the ledger has it, and a check-out ends the visit 
   await lookAtCore();
   expect(service.isCheckedIn()).toBe(false);
   expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+});
+
+test('who has finished is not at work any more on his phone, whatever waits there from a day without a network', async () => {
+  const { phone } = current;
+  await offlineDb.initialize();
+  replaceOfflineSyncPartners({ offlineDb });
+  await atWork();
+  goTo(phone, SITE_A, CAME + 8 * HOUR);
+  const samplesInLedger = async () => {
+    const ledger = await offlineV2SqliteClient.getDb();
+    return (await ledger.all('SELECT sample_id FROM location_activity_samples_v2')).length;
+  };
+  const evidence = offlineSyncService.materializeNativeLocationProofSamples();
+  await until(async () => expect(await samplesInLedger()).toBeGreaterThan(0));
+  expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 8 });
+  await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
+  const before = await samplesInLedger();
+  const { synced } = await evidence;
+  expect(synced).toBeGreaterThan(400);
+  expect(before).toBeLessThan(synced / 2);
 });
 
 test('the core ends a visit when it is told to: it knows no order that is dated back', async () => {

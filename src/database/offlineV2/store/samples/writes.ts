@@ -1,6 +1,7 @@
 import type { SqliteConnection, SqlValue } from '#platform/sqlite';
 import { type RawRetentionEnvelope, retireRawEnvelope } from '@/utils/rawRetention';
 import { runAtomicTransaction, runQueuedWrite } from '../../../atomicTransaction';
+import { afterAttendance } from '../../../attendanceFirst';
 import { fieldOf } from '../../columns';
 import {
   getRawRetentionClock,
@@ -109,6 +110,7 @@ async function writeWaiting(context: StoreContext, waiting: WaitingSample[]): Pr
   }
   for (let first = 0; first < waiting.length; first += MOST_IN_ONE_COMMIT) {
     const samples = waiting.slice(first, first + MOST_IN_ONE_COMMIT);
+    await afterAttendance();
     const together = samples.length > 1 ? await writeTogether(context, database, samples).catch(() => null) : null;
     for (const [index, { record, settle }] of samples.entries()) {
       // One that cannot be written keeps none of the others from it.
