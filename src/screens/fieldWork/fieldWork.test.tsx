@@ -9,7 +9,7 @@ import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { TaskDetailModal } from '@/components/fieldWork/TaskDetailModal';
-import { press, showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import type {
   FieldAction,
   FieldSubjectSnapshot,
@@ -429,6 +429,31 @@ test('the way to the reviews stays when only their list cannot be read', async (
   query.mockResolvedValue({ rows: [] });
   await press('Încearcă din nou');
   await sees('Nimic de verificat acum.');
+});
+
+test('who has nothing to review is offered no reviews once the network is back', async () => {
+  const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: false };
+  agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
+  const query = jest.spyOn(singleCalls, 'query').mockRejectedValue(networkLoss('offline', 'ENETDOWN'));
+  phone.network.disconnect();
+  await showSignedIn(<TerenScreen />);
+  await sees('Copie offline de pe telefon');
+  query.mockResolvedValue({ rows: [] });
+  act(phone.network.connect);
+  await sees('Ce ai de făcut și răspunsurile echipei tale.');
+  await waitUntilGone(() => screen.queryAllByRole('button', { name: 'De verificat' }));
+});
+
+test('a problem that waits for the network is in the list', async () => {
+  const problem = { operationId: 'op', actionType: 'issue_report', state: 'pending', failureDisposition: null };
+  const subject = { subjectType: 'site', subjectId: 'casa' };
+  agent.listMobileAgentRelease1FieldActions.mockResolvedValue([
+    { ...problem, subject, payload: { title: 'Schela se mișcă' }, occurredAt: clock.now() } as unknown as FieldAction,
+  ]);
+  await showSignedIn(<TerenScreen />);
+  await sees('Pe telefon');
+  await screen.findByText(/^Problemă · Schela se mișcă · /);
+  screen.getByText('Se trimite singură când revine internetul.');
 });
 
 test('a list is called free only once the server has told all of it', async () => {

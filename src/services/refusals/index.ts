@@ -1,5 +1,5 @@
-import type { FieldAction, TaskWorkerEvent } from '@/database/mobileAgentV1';
-import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
+import { type FieldAction, isOneOf, type TaskWorkerEvent } from '@/database/mobileAgentV1';
+import { AGENT_STATES, STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { copy } from '@/i18n/copy';
 import { fieldSubjectTitle, type ShownSubject } from '@/services/fieldWork/fieldSubjects';
 import type { QueuedAction } from '@/services/fieldWork/outboxWords';
@@ -50,6 +50,12 @@ export async function listStoppedEntries(): Promise<Entry[]> {
       ({ state, payload }) => state === 'dead_letter' && payload.source !== 'canonical_confirmed',
     );
 }
+
+/** The list has no card of a problem before the server has made one of it. */
+export const listWaitingProblems = async (): Promise<Entry[]> =>
+  (await listMobileAgentRelease1FieldActions('issue_report')).filter(({ state }) =>
+    isOneOf(AGENT_STATES.active, state),
+  );
 
 const isAbout = ({ subject }: Pick<Entry, 'subject'>, known: ShownSubject) =>
   known.subject.subjectType === subject.subjectType && known.subject.subjectId === subject.subjectId;

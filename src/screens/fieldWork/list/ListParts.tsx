@@ -51,6 +51,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
       {error && <Banner icon="cloud-offline-outline" isWarning text={copy(error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
       <OutboxStopped actions={screen.stopped} onRetry={screen.retryStopped} />
+      <OutboxStopped actions={screen.waitingProblems} noun="request" onRetry={screen.retryStopped} />
       {screen.leftNotes?.map(({ taskId, note }) => (
         <DoorRow
           key={taskId}

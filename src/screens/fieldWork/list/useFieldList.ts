@@ -13,7 +13,7 @@ import {
   listMobileAgentRelease1FieldSubjects,
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
-import { canCorrect, entryLine, listStoppedEntries } from '@/services/refusals';
+import { canCorrect, type Entry, entryLine, listStoppedEntries, listWaitingProblems } from '@/services/refusals';
 import { type FieldFilter, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const NONE: never[] = [];
@@ -26,13 +26,23 @@ export function useFieldList() {
   const isFocused = useIsScreenFocused();
   const { copy, ...phone } = useFieldCopy(() => listMobileAgentRelease1FieldSubjects({ limit: MOST_SUBJECTS }));
 
-  const review = useRead(ownerKey, () => readSiteReviewQueue(session), { isPaused: !isFocused });
+  const review = useRead(ownerKey, () => readSiteReviewQueue(session), {
+    isPaused: !isFocused,
+    // Whatever kept it from being read may be over.
+    again: `${phone.isOnline} ${phone.sync}`,
+  });
   const papers = useFieldStoreRead(ownerKey, listStoppedEntries, !isFocused);
+  const problems = useFieldStoreRead(ownerKey, listWaitingProblems, !isFocused);
   const leftNotes = useFieldStoreRead(ownerKey, () => readLeftNotes(session), !isFocused);
 
   const [filter, setFilter] = useState<FieldFilter>('attention');
   const [search, setSearch] = useState('');
   const list = copy.answer ?? NONE;
+  const withLine = (entry: Entry) => ({
+    ...entry,
+    line: entryLine(entry, list, locale),
+    canCorrect: canCorrect(entry, list),
+  });
   const taskIds = list.flatMap(({ subject }) => (subject.subjectType === 'task' ? [subject.subjectId] : []));
   return {
     ...phone,
@@ -45,11 +55,8 @@ export function useFieldList() {
     pending: usePendingTaskTransitions(taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
-    stopped: papers.answer?.map((paper) => ({
-      ...paper,
-      line: entryLine(paper, list, locale),
-      canCorrect: canCorrect(paper, list),
-    })),
+    stopped: papers.answer?.map(withLine),
+    waitingProblems: problems.answer?.map(withLine),
     leftNotes: leftNotes.answer,
     retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
     filter,
