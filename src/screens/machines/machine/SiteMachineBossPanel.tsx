@@ -64,8 +64,8 @@ export function SiteMachineBossPanel({ scope }: { scope: SiteMachineCommandScope
     <MachinePage message={message}>
       <MachineHead machine={machine} />
       <PendingBlock panel={panel} />
-      {!pending && door && <DoorFormCard door={door} machine={machine} panel={panel} />}
-      {!pending && !door && <Doors machine={machine} panel={panel} />}
+      {pending === null && door && <DoorFormCard door={door} machine={machine} panel={panel} />}
+      {pending === null && !door && <Doors machine={machine} panel={panel} />}
     </MachinePage>
   );
 }

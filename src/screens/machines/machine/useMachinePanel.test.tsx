@@ -1,9 +1,14 @@
 import '@simulator/testing/phone';
-import { act, renderHook, waitFor } from '@testing-library/react-native';
+import { act, renderHook, screen, waitFor } from '@testing-library/react-native';
+import { press, showSignedIn } from '@/components/testing';
+import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { singleCalls } from '@/services/foundation/callNow';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { SiteMachineBossPanel } from './SiteMachineBossPanel';
 import { useMachinePanel } from './useMachinePanel';
+
+jest.mock('expo-router', () => ({ router: {} }));
 
 const MACHINE = {
   ...{ equipmentId: 'm', name: 'Excavator', projectId: 's', projectName: 'Bloc', inspectionRevision: 0 },
@@ -67,3 +72,14 @@ test.each([
     expect(send.mock.lastCall![1]).toMatchObject({ expectedProjectId: at });
   },
 );
+
+test('nothing else can be done with a machine while the command that waits for it cannot be read', async () => {
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+  jest.spyOn(siteMachinePendingCommands, 'load').mockRejectedValueOnce(new Error('unreadable'));
+  const { companyId, workerId } = BOGDAN;
+  await showSignedIn(<SiteMachineBossPanel scope={{ companyId, workerId, equipmentId: 'm' }} />);
+  await screen.findByText('Reîncearcă citirea cererii');
+  expect(screen.queryAllByText('Mai multe')).toHaveLength(0);
+  await press('Reîncearcă citirea cererii');
+  await screen.findByText('Mai multe');
+});
