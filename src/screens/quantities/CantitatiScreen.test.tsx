@@ -356,6 +356,19 @@ describe('a refused quantity', () => {
     await screen.findByText(/^Corectează ce trebuie/);
   });
 
+  test('can be corrected after another one was opened on another site, and left', async () => {
+    await refuse('Bloc');
+    await refuse('Școală', { photoUris: ['file:///two.jpg'] });
+    await become(BOGDAN, 'sef_santier');
+    for (const name of ['Bloc', 'Școală']) {
+      fireEvent.press(await screen.findByRole('radio', { name: `Șantierul ${name}` }));
+      await screen.findByRole('button', { name: `01 Zid la ${name}` });
+      await press('Corectează și trimite din nou');
+      await screen.findByText(/^Corectează ce trebuie/);
+      await screen.findByLabelText('Cantitatea în mc');
+    }
+  });
+
   test('cannot be corrected before the estimate is there: its line is not gone', async () => {
     const lines = gate();
     gates.set('Bloc', lines);

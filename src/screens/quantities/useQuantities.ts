@@ -31,7 +31,7 @@ import {
   resendRefusedQuantity,
   saveQuantityOnPhone,
 } from '@/services/worksiteQuantities/quantityRuntime';
-import type { SiteOfUnsent } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
+import { type SiteOfUnsent, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { errorText } from '@/utils/errorText';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
@@ -205,13 +205,15 @@ export function useQuantities(showForm: () => void) {
         photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS),
       }));
     },
-    correctRefused(row: QuantityEntry) {
+    async correctRefused(row: QuantityEntry) {
       if (!choosable.areKnown) {
         return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });
       }
-      const { line, refused } = form;
-      const hasOwnPhotos = form.photoUris.some((uri) => !refused?.photoUris.includes(uri));
-      if ((line || hasOwnPhotos) && refused?.operationKey !== row.operationKey) {
+      const { line, refused, photoUris } = form;
+      // Those of another refused quantity stay with it.
+      const kept: string[] = await worksiteQuantitiesStore.listPhotosInUse().catch(() => NONE);
+      const isBegun = line || photoUris.some((uri) => !kept.includes(uri));
+      if (isBegun && refused?.operationKey !== row.operationKey) {
         showForm();
         const text = line
           ? 'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.'
