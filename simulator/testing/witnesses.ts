@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -170,7 +171,7 @@ export function play(steps: string[]): void {
       continue;
     }
     const answered = store.read((db) => db.get('timeEntries', answer.serverEntryId!)).value!;
-    if (what === 'came') expect(toRomaniaDateKey(answered.date)).toBe(toRomaniaDateKey(at));
+    if (what === 'came') expect(at - answered.checkIn).toBeLessThan(LONGEST_DAY_MS);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Document, Reader } from '../store';
 import { projectsOf } from './access';
+import { LONGEST_SHIFT_MS } from './presence';
 import { privacyPolicyFor } from './privacyPolicy';
 import { assignmentsOf } from './schedule';
 
@@ -56,7 +57,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
     operationalConfig: {
       geofenceRadiusMeters: DEFAULT_RADIUS,
       syncIntervalMs: 30_000,
-      maxShiftDurationMs: 16 * 3_600_000,
+      maxShiftDurationMs: LONGEST_SHIFT_MS,
       ...company?.activitySettings,
     },
   };

@@ -1,9 +1,9 @@
 import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { asked, hours, ordersOf, play, textOf, timeOf, withoutEnd } from '../../testing/witnesses';
+import { LONGEST_SHIFT_MS } from './presence';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-const LONGEST_SHIFT_MS = 16 * HOUR;
 const SOON_MS = 5 * MINUTE;
 /** He is sure of his PIN, and types it once more all the same. */
 const DOUBT_MS = 10 * MINUTE;
