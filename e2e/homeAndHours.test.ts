@@ -45,7 +45,7 @@ async function work(hours: number, meanwhile: () => Promise<unknown>): Promise<v
   await meanwhile();
   phone.leave();
   await phone.pass(15 * MINUTE);
-  // The skipped hours leave their samples all at once, and the departure waits for the pass that stores them.
+  // The ledger takes it in with its next look at the core.
   await until(async () => {
     expect((await phone.ledger()).entries.filter((visit) => visit.check_out_ts === null)).toEqual([]);
   });
