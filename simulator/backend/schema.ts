@@ -133,6 +133,8 @@ export interface Tables {
     versionGate: VersionGate | null;
     /** Whoever is back on his site by then was at lunch. The published hours outlast the shift by 45 minutes, so less. */
     lunchReturnGraceMinutes?: number;
+    /** How long a visit may last, where the firm has a limit of its own. */
+    maxShiftDurationMs?: number;
     activitySettings?: ActivitySettings;
   };
   workers: {

@@ -95,12 +95,17 @@ export function decide(decision: 'adopt_phone' | 'keep_official'): void {
     office.judgeEntry({ entryId, verdict: decision === 'adopt_phone' ? 'approved' : 'rejected' });
 }
 
+/** Without a length, the usual one. */
+const allowShifts = (maxShiftDurationMs?: number) =>
+  store.transact((db) => db.patch('companies', company, { maxShiftDurationMs }));
+
 function act(step: string): void {
   const [, verb, time = ''] = /^office (\w+) ?(.*)$/.exec(step)!;
   const [latest] = entries();
   const entryId = latest?._id ?? '';
   const [from, until] = time.split('-').map(timeOf) as [number, number];
-  if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from, checkOut: until });
+  if (verb === 'allowed') allowShifts(from - timeOf('00:00'));
+  else if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from, checkOut: until });
   else if (verb === 'held') office.judgeEntry({ entryId, verdict: 'blocked_review' });
   else if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
   else if (verb === 'withdrew') office.withdrawEntry({ entryId });
@@ -119,6 +124,7 @@ export function play(steps: string[]): void {
   store.transact((db) => {
     for (const table of TABLES) for (const { _id } of db.all(table)) db.remove(table, _id);
   });
+  allowShifts();
   const visits = new Map<string, { id: string; came: number; lost?: string }>();
   for (const step of steps) {
     const [witness, what, ...rest] = step.replace(' elsewhere', '').split(' ') as [string, string, ...string[]];

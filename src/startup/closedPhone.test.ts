@@ -64,9 +64,7 @@ test('the core follows a change of how a worker is recorded, and of his firm’s
   expect(await openVisit()).toBeNull();
 
   rules().setAttendanceRules({ workerId, attendanceMode: 'full_auto' });
-  pocket.backend.change((db) =>
-    db.patch('companies', DEMONSTRATION.company, { activitySettings: { maxShiftDurationMs: 2 * HOUR } as never }),
-  );
+  pocket.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { maxShiftDurationMs: 2 * HOUR }));
   await pass(40 * MINUTE);
   expect(await openVisit()).not.toBeNull();
   await pass(2 * HOUR);

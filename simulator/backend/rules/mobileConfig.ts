@@ -1,8 +1,7 @@
 import type { Document, Reader } from '../store';
 import { projectsOf } from './access';
-import { LONGEST_SHIFT_MS } from './presence';
 import { privacyPolicyFor } from './privacyPolicy';
-import { assignmentsOf } from './schedule';
+import { assignmentsOf, longestShiftOf } from './schedule';
 
 const DEFAULT_RADIUS = 300;
 const LONGEST_SHIFT_HOURS = 12;
@@ -57,7 +56,7 @@ export function mobileConfigFor(db: Reader, worker: Document<'workers'>, now: nu
     operationalConfig: {
       geofenceRadiusMeters: DEFAULT_RADIUS,
       syncIntervalMs: 30_000,
-      maxShiftDurationMs: LONGEST_SHIFT_MS,
+      maxShiftDurationMs: longestShiftOf(db, worker),
       ...company?.activitySettings,
     },
   };

@@ -1,6 +1,6 @@
 import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { asked, hours, ordersOf, play, textOf, timeOf, withoutEnd } from '../../testing/witnesses';
-import { LONGEST_SHIFT_MS } from './presence';
+import { LONGEST_SHIFT_MS } from './schedule';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -46,9 +46,6 @@ interface Event<Visit extends ToldVisit> {
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
 
-/** His phone ends a longer one itself. */
-export const LONGEST_SHIFT_MS = 16 * 3_600_000;
-
 export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
 /**
@@ -70,14 +67,9 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
     if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
   }
   return stretches.map((stretch, index) =>
-    isOfTwoDays(stretch) || isPassing(stretch, stretches[index - 1], stretches[index + 1])
-      ? { ...stretch, isDisputed: true }
-      : stretch,
+    isPassing(stretch, stretches[index - 1], stretches[index + 1]) ? { ...stretch, isDisputed: true } : stretch,
   );
 }
-
-/** No witness has told that he went home in between. */
-const isOfTwoDays = ({ from, end }: Stretch) => !!end && end.at - from > LONGEST_SHIFT_MS;
 
 /** Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. */
 const isPassing = ({ from, end, visits }: Stretch, before?: Stretch, next?: Stretch) =>

@@ -9,6 +9,11 @@ export interface PlannedShift {
 }
 
 const DAYS_PLANNED = 14;
+export const LONGEST_SHIFT_MS = 16 * 3_600_000;
+
+/** In his firm. His phone ends a longer one itself. */
+export const longestShiftOf = (db: Reader, { companyId }: { companyId: string }) =>
+  db.get('companies', companyId)?.maxShiftDurationMs ?? LONGEST_SHIFT_MS;
 
 export function assignmentsOf(db: Reader, workerId: string): Document<'assignments'>[] {
   return db.all('assignments', (one) => one.workerId === workerId);

@@ -3,6 +3,7 @@ import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
 import { isSameMoment, presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
+import { longestShiftOf } from './schedule';
 
 declare module '../schema' {
   interface Tables {
@@ -278,7 +279,10 @@ function write(
   const teller = visits.find(({ came }) => came === arrival) ?? openedBy ?? visits[0]!;
   const entry = known ?? create(db, teller, projectId, (arrival ?? teller.came).operationId!);
   const isEndDoubtful = end?.isUnproven && end.at === checkOut;
-  const isDoubtful = isDisputed || isEndDoubtful || arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
+  // No witness has told that he went home in between.
+  const isOfTwoDays = !!end && end.at - stretch.from > longestShiftOf(db, teller);
+  const isArrivalDoubtful = arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
+  const isDoubtful = isDisputed || isOfTwoDays || isEndDoubtful || isArrivalDoubtful;
   const changes: Partial<TimeEntry> = end
     ? {
         operationalState: 'closed',
