@@ -90,16 +90,22 @@ async function readHours() {
     await phone.openLink(`kestrane://${page}`);
     const parts = phone.page.getByTestId(id).filter({ visible: true });
     await parts.first().waitFor();
-    const texts = await parts.allInnerTexts();
-    const names = await parts.evaluateAll((all) =>
-      all.map((part) => ({ id: part.dataset.testid!, label: part.ariaLabel! })),
+    return parts.evaluateAll((all) =>
+      (all as HTMLElement[]).map((part) => ({
+        id: part.dataset.testid!,
+        label: part.ariaLabel!,
+        lines: part.innerText.split(/\n+/),
+      })),
     );
-    return names.map((name, at) => ({ ...name, lines: texts[at]!.split(/\n+/) }));
   };
   const [hero] = await read('', 'home-hero');
   const [week] = await read('', 'rhythm-card');
   const [shift] = await read('pontaj', /^checked-(in|out)-status$/);
   const rows = await read('ore', 'hours-row');
+  const dayOf = ({ lines: [, day] }: (typeof rows)[number]) => Number(day);
+  // The newest stand first, and behind them those of the month before, as far as the phone has them.
+  const monthBefore = rows.findIndex((row, at) => at > 0 && dayOf(row) > dayOf(rows[at - 1]!));
+  const ofMonth = monthBefore < 0 ? rows : rows.slice(0, monthBefore);
   const cells = await read('calendar', /^day-/);
   const sinceOf = (part: typeof hero) => /\b(?:din|de la) (\d\d:\d\d)/.exec(part!.lines.join())?.[1];
   return {
@@ -107,7 +113,7 @@ async function readHours() {
     isOpenInCalendar: cells.some(({ id }) => id.endsWith('-open')),
     monday: minutesIn(/luni ([^,.]+)/.exec(week!.label)?.[1]),
     daysOfMonth: Number(/(\d+) (?:de )?zi/.exec(week!.label)?.[1]),
-    hours: sumByDay(rows.map(({ lines: [, day, , worked] }) => [day, minutesIn(worked)])),
+    hours: sumByDay(ofMonth.map(({ lines: [, day, , worked] }) => [day, minutesIn(worked)])),
     calendar: sumByDay(
       cells
         .filter(({ id }) => !id.endsWith('-open'))
@@ -206,9 +212,9 @@ describe('a phone that has a week of his data', () => {
     await phone.openPath(path);
     await phone.pass(25_000);
     await phone.button(button).waitFor();
-    const asked = () => phone.office.readJournal().filter((entry) => entry.name === name).length;
-    const before = asked();
+    const lastAsked = () => phone.office.readJournal().findLast((entry) => entry.name === name)?.number ?? 0;
+    const before = lastAsked();
     await phone.press(button);
-    await until(() => expect(asked()).toBeGreaterThan(before));
+    await until(() => expect(lastAsked()).toBeGreaterThan(before));
   });
 });
