@@ -1,5 +1,5 @@
+import { isOnSite } from '../rules/access';
 import { changeIssue, readersOf } from '../rules/issues';
-import { isOnSite } from '../rules/siteSubjects';
 import { photoKeysOf } from '../rules/tasks/review';
 import {
   type Changing,

@@ -1,6 +1,7 @@
 import { type ObjectType, type PropertyValidators, v } from 'convex/values';
 import { mutation, query, refusal } from '../define';
 import type { FieldContext } from '../fieldWork/feature';
+import { leadsSite } from '../rules/access';
 import {
   changeCustody,
   changeMachine,
@@ -17,7 +18,7 @@ import {
 } from '../rules/equipment';
 import { answerOnce } from '../rules/givenAnswers';
 import { requireSession } from '../rules/sessions';
-import { leadsSite, peopleOfSite } from '../rules/siteSubjects';
+import { peopleOfSite } from '../rules/siteSubjects';
 import { randomId } from '../store';
 
 const OF_MACHINE = { sessionToken: v.string(), equipmentId: v.string() };
@@ -76,12 +77,12 @@ function command<Fields extends PropertyValidators>(
       const id = answerOnce(db, { functionName: 'siteMachine', key: operationId, workerId: worker._id }, () => {
         replayed = false;
         const machine = db.get('equipment', equipmentId);
-        if (machine?.companyId !== worker.companyId || !leadsSite(db, worker, expectedProjectId)) {
-          throw refusal('not_site_boss', 'Only the chief of the site does that');
-        }
         const { occurredAt, inspectedAt } = payload as { occurredAt?: number; inspectedAt?: number };
         // With whom a machine is changes now, whenever the reason was written.
-        const at = 'expectedCustodyRevision' in payload ? context.now : (occurredAt ?? inspectedAt ?? context.now);
+        const at = 'expectedCustodyRevision' in payload ? undefined : (occurredAt ?? inspectedAt);
+        if (machine?.companyId !== worker.companyId || !leadsSite(db, worker, expectedProjectId, at)) {
+          throw refusal('not_site_boss', 'Only the chief of the site does that');
+        }
         if (standAt(machine, at).projectId !== expectedProjectId) {
           throw refusal('site_machine_project_changed', 'The machine is on another site');
         }

@@ -2,6 +2,7 @@ import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { connectToBackend, createBackendClient } from '@/services/foundation/convex';
 import { type Backend, createBackend, DEMONSTRATION } from '../index';
 import { startSession } from '../rules/sessions';
+import { randomId } from '../store';
 
 const { workers, sites, machines } = DEMONSTRATION;
 let backend: Backend;
@@ -15,6 +16,12 @@ function tokenOf(workerId: string): string {
   });
   return token;
 }
+
+const sendAsChief = (workerId: string, door: string, payload: object, operationId = randomId()) =>
+  client.mutation<object>(`equipmentSiteMachineSession:${door}ForSession`, {
+    ...{ sessionToken: tokenOf(workerId), expectedProjectId: sites.aviatiei },
+    ...{ operationId, idempotencyKey: operationId, ...payload },
+  });
 const refused = (code: string) => ({ data: { code } });
 
 beforeAll(async () => {
@@ -30,10 +37,7 @@ afterAll(async () => {
 test("a machine command is the chief's alone, and its repeat is confirmed whatever has changed since", async () => {
   const equipmentId = machines.excavator;
   const send = (workerId: string, door: string, operationId: string, payload: object) =>
-    client.mutation<object>(`equipmentSiteMachineSession:${door}ForSession`, {
-      ...{ sessionToken: tokenOf(workerId), equipmentId, expectedProjectId: sites.aviatiei },
-      ...{ operationId, idempotencyKey: operationId, ...payload },
-    });
+    sendAsChief(workerId, door, { equipmentId, ...payload }, operationId);
   const report = (workerId: string, operationId: string) =>
     send(workerId, 'reportSiteMachineDefect', operationId, { reason: 'Ulei', occurredAt: 1, expectedRevision: 0 });
   const release = (note: string) => send(workers.vasile, 'requestSiteMachineReturn', note, { note });
@@ -57,6 +61,41 @@ test("a machine command is the chief's alone, and its repeat is confirmed whatev
   expect(await client.query('equipmentSiteMachineSession:getSiteMachineForSession', asked)).toMatchObject({
     machine: { defect: { state: 'resolved' }, custody: { state: 'unassigned' } },
   });
+});
+
+test('a chief who was moved with his machine hands in what he did where they were, and only he does', async () => {
+  const equipmentId = machines.mixer;
+  const then = { expectedProjectId: sites.titan, equipmentId, occurredAt: Date.now() };
+  const reason = 'Curea ruptă';
+  const logHours = (workerId: string, occurredAt = then.occurredAt) =>
+    sendAsChief(workerId, 'logSiteMachineHours', { ...then, occurredAt, hoursUsed: 8 });
+  backend.controls.moveMachine({ equipmentId, projectId: sites.aviatiei });
+  const shiftAtTitan = () =>
+    backend.controls.listShifts({ workerId: workers.vasile }).find(({ projectId }) => projectId === sites.titan);
+  for (let shift = shiftAtTitan(); shift; shift = shiftAtTitan())
+    backend.controls.withdrawShift({ shiftId: shift._id });
+
+  await logHours(workers.vasile);
+  const { occurredAt: inspectedAt, ...there } = then;
+  const inspection = { verdict: 'functional', note: 'Ulei', inspectedAt, expectedRevision: 0 };
+  await sendAsChief(workers.vasile, 'inspectSiteMachine', { ...there, ...inspection });
+  await sendAsChief(workers.vasile, 'reportSiteMachineDefect', { ...then, reason, expectedRevision: 0 });
+  expect(backend.controls.listMachines().find(({ _id }) => _id === equipmentId)).toMatchObject({
+    usage: [{ projectId: sites.titan, hoursUsed: 8 }],
+    ...{ inspection: { note: 'Ulei' }, defect: { reason } },
+  });
+
+  backend.change((db) => db.patch('workers', workers.ion, { role: 'sef_santier' }));
+  const handover = { ...then, toWorkerId: workers.ion, reason, expectedCustodyRevision: 0 };
+  for (const attempt of [
+    () => logHours(workers.vasile, Date.now() + 1),
+    // A chief who never was there, and one of its workers.
+    ...[workers.ion, workers.andrei].map((workerId) => () => logHours(workerId)),
+    () => sendAsChief(workers.vasile, 'startSiteMachineHandover', handover),
+    () => sendAsChief(workers.vasile, 'requestSiteMachineReturn', there),
+  ]) {
+    await expect(attempt()).rejects.toMatchObject(refused('not_site_boss'));
+  }
 });
 
 test('an incident is taken once, from its own worker, and its key takes no other', async () => {

@@ -1,6 +1,6 @@
 import { v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
-import { projectsOf } from '../rules/access';
+import { leadsSite, projectsOf } from '../rules/access';
 import { openDeliveryFor } from '../rules/materials/deliveries';
 import {
   approve,
@@ -12,7 +12,6 @@ import {
 } from '../rules/materials/requests';
 import { shortfallOf } from '../rules/materials/stock';
 import { requireSession } from '../rules/sessions';
-import { leadsSite } from '../rules/siteSubjects';
 import type { Reader } from '../store';
 
 const LINES_LISTED = 5;

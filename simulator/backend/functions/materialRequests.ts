@@ -2,11 +2,11 @@ import { paginationOptsValidator } from 'convex/server';
 import { v } from 'convex/values';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { mutation, type QueryContext, query, refusal } from '../define';
+import { isOnSite } from '../rules/access';
 import { type CountedReceipt, receiveOnce } from '../rules/materials/deliveries';
 import { type MaterialRequest, mayReceive, receiveRequest, snapshotOf } from '../rules/materials/requests';
 import { milliOf } from '../rules/materials/stock';
 import { requireSession, signedInOrNull } from '../rules/sessions';
-import { isOnSite } from '../rules/siteSubjects';
 
 const LONGEST_CATALOG_ANSWER = 25;
 const MOST_ITEMS = 100;

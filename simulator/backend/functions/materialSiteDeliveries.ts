@@ -1,6 +1,6 @@
 import { v } from 'convex/values';
 import { type MutationContext, mutation, query, refusal } from '../define';
-import { projectsOf } from '../rules/access';
+import { isOnSite, projectsOf } from '../rules/access';
 import { ownerOf } from '../rules/agent/access';
 import {
   type Delivery,
@@ -13,7 +13,6 @@ import {
 import { mayReceive, snapshotOf } from '../rules/materials/requests';
 import { milliOf } from '../rules/materials/stock';
 import { requireSession } from '../rules/sessions';
-import { isOnSite } from '../rules/siteSubjects';
 import type { Document, Reader } from '../store';
 
 const MOST_LISTED = 30;

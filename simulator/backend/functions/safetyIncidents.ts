@@ -1,9 +1,9 @@
 import { v } from 'convex/values';
 import { mutation, refusal } from '../define';
+import { isOnSite } from '../rules/access';
 import { ownerOf } from '../rules/agent/access';
 import { fingerprintOf } from '../rules/fingerprint';
 import { findSession } from '../rules/sessions';
-import { isOnSite } from '../rules/siteSubjects';
 import type { Document } from '../store';
 
 declare module '../schema' {

@@ -1,7 +1,7 @@
 import { v } from 'convex/values';
 import { query } from '../define';
+import { isOnSite } from '../rules/access';
 import { requireSession } from '../rules/sessions';
-import { isOnSite } from '../rules/siteSubjects';
 import type { Document, Reader } from '../store';
 
 declare module '../schema' {

@@ -1,7 +1,7 @@
 import { v } from 'convex/values';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { mutation, query, refusal } from '../define';
-import { wasOnSite } from '../rules/access';
+import { isOnSite } from '../rules/access';
 import { estimateInForce, executedOf } from '../rules/estimates';
 import { requireSession } from '../rules/sessions';
 import type { Document, Reader } from '../store';
@@ -13,11 +13,11 @@ const MOST_PHOTOS = 5;
 const SHORTEST_REASON = 8;
 
 /** One site that is not his is no reason to hold back what he did on another. */
-function requireSite(db: Reader, chief: Document<'workers'>, projectId: string, at = Number.POSITIVE_INFINITY): void {
+function requireSite(db: Reader, chief: Document<'workers'>, projectId: string, at?: number): void {
   if (chief.role !== 'sef_santier') {
     throw refusal('worksite_quantity_session_forbidden', 'Cantitățile din deviz le trece șeful de șantier.');
   }
-  if (!wasOnSite(db, chief, projectId, at)) {
+  if (!isOnSite(db, chief, projectId, at)) {
     throw refusal('worksite_quantity_site_forbidden', 'Nu mai ești trecut pe acest șantier.');
   }
 }

@@ -11,8 +11,8 @@ export function projectsOf(db: Reader, worker: Worker): Document<'projects'>[] {
   return ofCompany.filter((project) => assigned.has(project._id));
 }
 
-/** What he did there he may hand in, also after he was moved. */
-export function wasOnSite(db: Reader, worker: Worker, projectId: string, at: number): boolean {
+/** Now, or at the moment of what he hands in: he may do so after he was moved, too. */
+export function isOnSite(db: Reader, worker: Worker, projectId: string, at = Number.POSITIVE_INFINITY): boolean {
   return (
     projectsOf(db, worker).some(({ _id }) => _id === projectId) ||
     !!db.first(
@@ -21,6 +21,9 @@ export function wasOnSite(db: Reader, worker: Worker, projectId: string, at: num
     )
   );
 }
+
+export const leadsSite = (db: Reader, worker: Worker, projectId: string, at?: number) =>
+  worker.role === 'sef_santier' && isOnSite(db, worker, projectId, at);
 
 /** Whose attendance a worker may see: a manager the firm's, a site chief that of their sites' people, others their own. */
 export function workersSeenBy(db: Reader, worker: Worker): Set<string> {

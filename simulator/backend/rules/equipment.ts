@@ -98,8 +98,8 @@ function payloadFor(db: Reader, machine: Machine, workerId: string) {
   };
 }
 
-/** An entry is about the machine as it stood when it was written. */
-export const standAt = ({ earlier = [], holderId, projectId }: Machine, at: number) =>
+/** Now, or when an entry about it was written. */
+export const standAt = ({ earlier = [], holderId, projectId }: Machine, at = Number.POSITIVE_INFINITY) =>
   earlier.find(({ until }) => at <= until) ?? { holderId, projectId };
 
 export function changeMachine({ db, now }: MutationContext, { _id }: Machine, changes: Partial<Tables['equipment']>) {

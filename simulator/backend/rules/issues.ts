@@ -1,8 +1,9 @@
 import { refusal } from '../define';
 import type { Tables } from '../schema';
 import type { Document, Reader } from '../store';
+import { isOnSite } from './access';
 import { publishSubject } from './agent/subjects';
-import { isOnSite, peopleOfSite } from './siteSubjects';
+import { peopleOfSite } from './siteSubjects';
 import { type Changing, changeTask, isClosed, mutationTokenOf } from './tasks/task';
 
 declare module '../schema' {

@@ -1,13 +1,9 @@
-import type { Document, Reader, Writer } from '../store';
-import { projectsOf } from './access';
+import type { Reader, Writer } from '../store';
 import { publishSubject } from './agent/subjects';
 
 export const peopleOfSite = (db: Reader, projectId: string) => [
   ...new Set(db.all('assignments', (one) => one.projectId === projectId).map(({ workerId }) => workerId)),
 ];
-
-export const isOnSite = (db: Reader, worker: Document<'workers'>, projectId: string) =>
-  projectsOf(db, worker).some(({ _id }) => _id === projectId);
 
 /** To all who are assigned to it. A refused problem report shows nowhere but at its site. */
 export function publishSite(db: Writer, projectId: string, now: number): void {
@@ -17,6 +13,3 @@ export function publishSite(db: Writer, projectId: string, now: number): void {
   );
   publishSubject(db, { subjectType: 'site', subjectId: projectId, projectId }, payloads, now);
 }
-
-export const leadsSite = (db: Reader, worker: Document<'workers'>, projectId: string) =>
-  worker.role === 'sef_santier' && isOnSite(db, worker, projectId);

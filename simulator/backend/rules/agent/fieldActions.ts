@@ -3,7 +3,7 @@ import { isRecord } from '../../define';
 import type { FieldContext } from '../../fieldWork/feature';
 import * as features from '../../fieldWork/features';
 import type { Document } from '../../store';
-import { wasOnSite } from '../access';
+import { isOnSite } from '../access';
 import { hashOf } from '../sessions';
 import { ownerOf } from './access';
 import { alone } from './alone';
@@ -75,7 +75,7 @@ const forReview = (reasonCode: string): Verdict => ({ status: 'review_required',
 function apply(context: FieldContext, action: Sent): Verdict {
   const { subjectType, subjectId, projectId } = action.subject;
   const sites = [projectId, subjectType === 'site' ? subjectId : null];
-  if (sites.some((site) => site && !wasOnSite(context.db, context.worker, site, action.occurredAt)))
+  if (sites.some((site) => site && !isOnSite(context.db, context.worker, site, action.occurredAt)))
     return rejected('project_forbidden');
 
   const handlers = Object.values(features).flatMap(({ actions = {} }) => Object.entries(actions));

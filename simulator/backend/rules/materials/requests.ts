@@ -1,9 +1,9 @@
 import { refusal } from '../../define';
 import type { Tables } from '../../schema';
 import { type Document, type Reader, randomId } from '../../store';
+import { isOnSite, leadsSite } from '../access';
 import { publishSubject } from '../agent/subjects';
 import { fingerprintOf } from '../fingerprint';
-import { isOnSite, leadsSite } from '../siteSubjects';
 import { type Changing, changeTask } from '../tasks/task';
 import { addToStock, type Goods } from './stock';
 

@@ -1,6 +1,6 @@
 import { refusal } from '../../define';
 import type { Document, Reader } from '../../store';
-import { leadsSite } from '../siteSubjects';
+import { leadsSite } from '../access';
 import { type Changing, changeTask, isClosed, mutationTokenOf, type Task } from './task';
 
 type Worker = Document<'workers'>;
