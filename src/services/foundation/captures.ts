@@ -11,12 +11,14 @@ export const PHOTO_GONE = 'O poză nu mai e pe telefon. Scoate-o sau fă alta.';
 /** Of this process: it still knows what they are for. */
 const fresh = new Set<string>();
 
+export const isKept = (uri: string) => uri.includes(`/${CAPTURES}`);
+
 /**
  * What camera, gallery or microphone has made lies in the cache, which Android empties when it likes: here it leaves it,
  * and stays until `letGo`. Answers where it lies now. Never rejects.
  */
 export async function keepCapture(uri: string): Promise<string> {
-  if (uri.includes(`/${CAPTURES}`)) return uri;
+  if (isKept(uri)) return uri;
   const folder = files.documentsDirectory() + CAPTURES;
   const name = uri.slice(uri.lastIndexOf('/') + 1);
   fresh.add(name);
@@ -25,7 +27,8 @@ export async function keepCapture(uri: string): Promise<string> {
     await files.move(uri, folder + name);
     return folder + name;
   } catch {
-    return uri;
+    // Who asks again may still name it as it lay before.
+    return (await files.exists(folder + name).catch(() => false)) ? folder + name : uri;
   }
 }
 

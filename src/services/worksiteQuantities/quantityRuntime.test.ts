@@ -139,6 +139,26 @@ test('whoever takes the phone in the middle of a pass sends nothing of the chief
   expect(types).toEqual(['image/jpeg', 'image/png']);
 });
 
+test('a photo that could not leave the cache is part of no quantity before it has, and is saved with the next try', async () => {
+  phone.camera.setPicked(2);
+  const photoUris = await camera.pickPhotos({ quality: 0.6, limit: 2 });
+  const move = files.move;
+  const moving = jest.spyOn(files, 'move').mockImplementation(async (from, to) => {
+    if (from === photoUris[1]) throw new Error('ENOSPC');
+    return move(from, to);
+  });
+  const operationKey = 'typed once';
+  const saving = () => saveQuantityOnPhone(pouredConcrete({ lineCode: '01.01', photoUris }), operationKey);
+  await expect(saving()).rejects.toThrow('quantity_photo_not_kept');
+  moving.mockRestore();
+  await saving();
+  await files.remove(files.cacheDirectory()!);
+  await force();
+  expect(office().listSiteQuantities({ projectId })).toMatchObject([
+    { photoStorageIds: [expect.any(String), expect.any(String)] },
+  ]);
+});
+
 test('photos arrive as they were taken, also those that an earlier version has left in the clear', async () => {
   const [picked] = await camera.pickPhotos({ quality: 0.6, limit: 1 });
   const photoUris = [await keepCapture(picked!), await photo('open.jpg'), await photo('sealed since.jpg')];

@@ -1,6 +1,6 @@
 import { files } from '#platform/files';
 import { callNow } from '@/services/foundation/callNow';
-import { PHOTO_GONE } from '@/services/foundation/captures';
+import { isKept, keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { officeTime } from '@/utils/time';
 import { currentQuantityScope, noSessionError, requireSessionOf } from './chiefCalls';
 import { drainQuantityQueue, letGoOfQuantityPhotos, type QuantityDrainResult } from './drain';
@@ -80,8 +80,12 @@ async function keep(
   // A late tap, or a second screen with the same form. The photos of the first saving may be gone already.
   const saved = await store.read(scope, operationKey);
   if (saved) return saved;
-  for (const uri of input.photoUris) if (!(await files.exists(uri))) throw new Error(PHOTO_GONE);
-  return storeRow(scope, operationKey, input);
+  const photoUris = await Promise.all(input.photoUris.map(keepCapture));
+  for (const uri of photoUris) {
+    if (!(await files.exists(uri))) throw new Error(PHOTO_GONE);
+    if (!isKept(uri)) throw new Error('quantity_photo_not_kept');
+  }
+  return storeRow(scope, operationKey, { ...input, photoUris });
 }
 
 export async function removeRefusedQuantity(operationKey: string): Promise<void> {
