@@ -50,6 +50,7 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
   expect(result.current).toMatchObject({ error: NOT_CONFIRMED, unsent: true, unheard: true });
   await act(() => result.current.retry(PHOTO.uri));
   expect(result.current).toMatchObject({ error: null, unsent: false, readyEvidenceIds: ['evidence'] });
+  expect(result.current.photos).toMatchObject([{ takenAt: expect.any(Number) }]);
 
   isOnline.mockResolvedValue(false);
   await act(() => result.current.take());

@@ -14,6 +14,7 @@ import {
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { keepCapture, letGo, PHOTO_GONE, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { officeTime } from '@/utils/time';
 import { useEnteredDraft } from '../useEntered';
 import { useWorkerSession } from '../useWorkerSession';
 import { useOneAtATime } from './useOneAtATime';
@@ -52,7 +53,9 @@ export function useLucrarePhotos(
   async function send(uri: string): Promise<void> {
     if (underWay.has(uri)) return;
     const mark = (state: LucrarePhoto['state'], known?: Partial<LucrarePhoto>) =>
-      change((photos) => photos.map((one) => (one.uri === uri ? { uri, state, evidenceId: null, ...known } : one)));
+      change((photos) =>
+        photos.map((one) => (one.uri === uri ? { uri, takenAt: one.takenAt, state, evidenceId: null, ...known } : one)),
+      );
     const release = draft.use();
     underWay.add(uri);
     say(null);
@@ -80,7 +83,7 @@ export function useLucrarePhotos(
     const release = draft.use();
     const uri = await keepCapture(taken);
     await draft.load();
-    change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading' }]);
+    change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading', takenAt: officeTime.now() }]);
     await send(uri);
     release();
   }

@@ -45,7 +45,10 @@ type BegunPhoto = Pick<Capture, 'destination' | 'isProof'> & { openedAt: OfficeT
 
 const photoOwner = ({ companyId, workerId }: CapturedSession) => JSON.stringify(['conversation', companyId, workerId]);
 
-/** On a full phone he is asked, and can make room meanwhile. Answers whether it is stored. */
+/**
+ * On a full phone he is asked, and can make room meanwhile. Answers whether it is stored. After the end of his session it is
+ * neither that nor let go: the form that names it has it for his next one.
+ */
 export async function storeCapture(
   made: string,
   { worker, failure }: { worker: CapturedSession; failure: string },
@@ -55,11 +58,13 @@ export async function storeCapture(
     () => true,
     () => false,
   );
-  const uri = isStored ? made : await keepCapture(made);
-  const isWanted = async () => (await alertService.show({ ...NOT_STORED, message: failure })) === 0;
-  if (!isStored && worker.token() !== null && (await isWanted())) return storeCapture(uri, { worker, failure }, store);
+  if (isStored) return true;
+  const uri = await keepCapture(made);
+  if (worker.token() === null) return false;
+  const isWanted = (await alertService.show({ ...NOT_STORED, message: failure })) === 0;
+  if (isWanted) return storeCapture(uri, { worker, failure }, store);
   await letGo(uri);
-  return isStored;
+  return false;
 }
 
 /** Answers whether one was taken and stored. Once the camera has answered it is saved, also for a screen that has closed. */

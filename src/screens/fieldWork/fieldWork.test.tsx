@@ -19,6 +19,7 @@ import type {
 import { alertService } from '@/services/feedback/alertService';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
+import { CAPTURES } from '@/services/foundation/captures';
 import { convex } from '@/services/foundation/convex';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
@@ -541,6 +542,39 @@ test.each(['given to somebody else', 'cancelled'])(
     expect(screen.queryByText(written)).toBeNull();
   },
 );
+
+test('photos of a task that was taken from him outlast the end of his session, and each goes once, as of its own time', async () => {
+  const add = (name: string) => `${files.documentsDirectory()}${CAPTURES}${name}.jpg`;
+  const [wall, ceiling] = [add('wall'), add('ceiling')];
+  await files.makeDirectory(files.documentsDirectory() + CAPTURES);
+  for (const uri of [wall, ceiling]) await files.writeText(uri, 'photo');
+  const photos = [wall, ceiling].map((uri, day) => ({
+    uri,
+    evidenceId: uri.slice(-9),
+    state: 'ready',
+    takenAt: 5 + day,
+  }));
+  await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'zid' }, { value: photos });
+  jest.spyOn(Image, 'getSize').mockImplementation((_, tell) => tell?.(640, 480));
+  const record = agent.recordMobileAgentRelease1WorkerConversationPhoto;
+  record.mockResolvedValueOnce({ status: 'recorded', id: '1' }).mockImplementationOnce(async () => {
+    act(() => useAuthStore.setState({ isAuthenticated: false, sessionToken: null, needsReLogin: true }));
+    throw new Error('no_session');
+  });
+  subjects = [];
+  await showDetail('task', 'zid');
+  await press('Scrie-i biroului');
+  await waitFor(() => expect(record).toHaveBeenCalledTimes(2));
+
+  act(() => signInAs(BOGDAN));
+  await press('Scrie-i biroului');
+  await waitFor(() => expect(router.push).toHaveBeenCalledTimes(1), PATIENCE);
+  expect(record.mock.calls.map(([{ photoUri, capturedAt }]) => [photoUri, capturedAt])).toEqual([
+    [wall, 5],
+    [ceiling, 6],
+    [ceiling, 6],
+  ]);
+});
 
 test('what he had begun to write before his task was given to somebody else is told of in the list, to him alone', async () => {
   await showDetail('task', 'zid');

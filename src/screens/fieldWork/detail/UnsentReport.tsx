@@ -33,13 +33,15 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
   const { session, snapshot, complain, run } = detail;
   const typedHours = task.hours.isTyped && `${copy('Ore la lucrarea asta')}: ${task.hours.text}`;
   const written = [task.note.trim(), typedHours].filter(Boolean).join('\n');
-  // Those of a returned report are at the office.
+  // Those of a returned report are at the office. It sees no others, also where the server has them: they came with no report.
   const photos = task.photos.photos.filter(({ uri, evidenceId }) => uri !== evidenceId);
   if (!(written || photos.length > 0) || !isCompleteOwner(session)) return null;
 
   const bringToOffice = async () => {
-    for (const { uri } of photos) {
-      await sendTakenPhoto({ worker: session, destination: { threadId: OFFICE_THREAD_ID } }, uri, officeTime.now());
+    const target = { worker: session, destination: { threadId: OFFICE_THREAD_ID } };
+    for (const { uri, takenAt = officeTime.now() } of photos) {
+      const isStored = await sendTakenPhoto(target, uri, takenAt);
+      if (!isStored && session.token() === null) return;
       task.photos.remove(uri);
     }
     const title = typeof snapshot?.payload.title === 'string' && `${snapshot.payload.title}:`;

@@ -1,6 +1,7 @@
 import { callNow } from '@/services/foundation/callNow';
 import { uploadPhoto } from '@/services/foundation/photoUpload';
 import type { CapturedSession } from '@/store/signedIn';
+import type { OfficeTime } from '@/utils/time';
 import { sendAsBefore } from '../onlineCall';
 
 export interface LucrarePhoto {
@@ -10,6 +11,8 @@ export interface LucrarePhoto {
   state: 'uploading' | 'ready' | 'failed';
   /** It failed without an answer: the office may have it. */
   isUnheard?: boolean;
+  /** Earlier versions did not note it. */
+  takenAt?: OfficeTime;
 }
 
 /** Answers the evidence id. `taskId` is whatever the photo is of. */
