@@ -88,7 +88,8 @@ export class ManualCommands {
       wasSeenThere: false,
     };
     const evidence = this.evidenceOf(command, operationId);
-    const row = this.attendance.checkIn(owner, place, this.time.moment(), context, evidence);
+    const moment = this.time.moment(command.pressedAgoMs);
+    const row = this.attendance.checkIn(owner, place, moment, context, evidence);
     return { accepted: true, operationId, outboxId: row.outboxId };
   }
 

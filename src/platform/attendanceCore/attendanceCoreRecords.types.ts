@@ -507,6 +507,8 @@ export interface NativeManualFallbackCommand {
   reasonCode?: string | null;
   reasonMessage?: string | null;
   manualUserAction?: boolean;
+  /** Of a check-in: the worker has taken his picture since. It counts from the press. */
+  pressedAgoMs?: number;
   latitude?: number;
   longitude?: number;
   canSelfClock?: boolean;

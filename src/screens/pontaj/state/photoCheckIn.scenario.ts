@@ -1,5 +1,5 @@
 import '@simulator/testing/buildSettings';
-import { SITE_A, workerConfiguration } from '@simulator/testing/attendanceCore';
+import { MINUTE, SITE_A, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { camera } from '#platform/camera';
 import { attendanceCoreModule } from '@/services/attendanceCore';
@@ -38,9 +38,9 @@ export async function dieBehindCamera(isUsed: boolean): Promise<void> {
   await checkInWithPhoto(captureSession().workerId, asked, new TimeTrackingView().checkIn);
 }
 
-/** Answers what he is told, what he is recorded with, and what the office is asked to verify. */
+/** Answers what he is told, since how many minutes he is recorded, and what the office is asked to verify. */
 export async function startAgain(minutesLater: number, worker?: Worker) {
-  await phone.time.advance(minutesLater * 60_000);
+  await phone.time.advance(minutesLater * MINUTE);
   await start(worker);
   const told: string[] = [];
   alertService.subscribe(() => {
@@ -55,7 +55,7 @@ export async function startAgain(minutesLater: number, worker?: Worker) {
   const disputes = await pendingSubmissionsService.list('dispute');
   return {
     told,
-    visits: (await visitsInLedger()).length,
+    recorded: (await visitsInLedger()).map(({ checkIn }) => Math.floor((phone.time.now() - checkIn) / MINUTE)),
     asked: disputes.map(({ payload }) => payload.claimedProjectId),
   };
 }

@@ -11,7 +11,7 @@ import { TimeTrackingView } from '@/services/timeTracking/timeTrackingView';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
-import { isWaitOver, type OfficeTime, officeTime, startWait, type Wait } from '@/utils/time';
+import { isWaitOver, leftOfWait, type OfficeTime, officeTime, phoneTime, startWait, type Wait } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { explainMissingPhoto, explainPendingManualResult, tellFailure, tellSuccess } from './alerts';
@@ -53,7 +53,7 @@ export async function checkInWithPhoto(workerId: string | null, asked: PhotoChec
   const answer = await manualCheckInService.performManualCheckIn(
     workerId ?? '',
     asked.projectId,
-    (record) => commit(record, asked.projectName, checkIn),
+    (record) => commit(record, begun, checkIn),
     asked.gpsAccuracy,
   );
   if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
@@ -88,8 +88,8 @@ export async function finishPhotoCheckIn(): Promise<void> {
 
 async function record({ workerId }: CompleteSession, begun: BegunCheckIn, photoUri: string): Promise<boolean> {
   const view = new TimeTrackingView();
-  const { projectId, projectName, gpsAccuracy } = begun;
-  const commitThis = (one: ManualCheckInRecord) => commit(one, projectName, view.checkIn);
+  const { projectId, gpsAccuracy } = begun;
+  const commitThis = (one: ManualCheckInRecord) => commit(one, begun, view.checkIn);
   const answer = await manualCheckInService.recordWithPhoto(photoUri, workerId, projectId, commitThis, gpsAccuracy);
   if (!answer.success) return answer.error === STILL_PENDING;
   tellSuccess(
@@ -126,8 +126,14 @@ async function askAbout(session: CompleteSession, { at, projectId, projectName }
   );
 }
 
-async function commit(record: ManualCheckInRecord, projectName: string, checkIn: CheckIn): Promise<string> {
+async function commit(
+  record: ManualCheckInRecord,
+  { projectName, place }: BegunCheckIn,
+  checkIn: CheckIn,
+): Promise<string> {
   const options = {
+    // He was there when he pressed, and not only when he had taken his picture.
+    decisionTimestampMs: phoneTime.now() - (PLACE_LIFE_MS - leftOfWait(place)),
     manualSource: record.source,
     manualOverride: record.manual_override,
     manualPhotoUri: record.manual_photo_uri,

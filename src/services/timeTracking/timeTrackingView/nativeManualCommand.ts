@@ -12,6 +12,7 @@ import { reportFailure } from '@/services/offlineSync/reporting';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
+import { phoneTime } from '@/utils/time';
 import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
 import type { NativeCommandAnswer } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
@@ -23,6 +24,7 @@ export type ManualAction = 'checkin' | 'checkout';
 export interface ManualCommandRequest
   extends Pick<
     CheckInOptions,
+    | 'decisionTimestampMs'
     | 'manualOverride'
     | 'manualPhotoUri'
     | 'gpsAccuracyAtCheckin'
@@ -114,11 +116,12 @@ function isOther(shown: string | null, signedIn: string | null): boolean {
 }
 
 function describe(request: ManualCommandRequest): Partial<NativeManualFallbackCommand> {
-  const { projectId, projectName, reasonCode, reasonMessage, source } = request;
+  const { projectId, projectName, reasonCode, reasonMessage, source, decisionTimestampMs: pressedAt } = request;
   const isWithoutGps = source === 'manual_no_gps';
   return {
     ...(projectId && { siteId: projectId }),
     ...(projectName && { siteName: projectName, projectName }),
+    ...(pressedAt !== undefined && { pressedAgoMs: Math.max(0, phoneTime.now() - pressedAt) }),
     reasonCode,
     reasonMessage,
     source: source ?? 'mobile',
