@@ -89,6 +89,12 @@ const openScreens = () => {
 };
 
 test('every screen asks once, and once more after a change, without showing an empty page in between', async () => {
+  // The oldest day that the first of them shows has two visits.
+  backend.change((db) => {
+    const own = db.all('timeEntries', (entry) => entry.workerId === workerId).sort((a, b) => b.checkIn - a.checkIn);
+    const { _id, ...fifth } = own[4]!;
+    db.insert('timeEntries', { ...fifth, checkIn: fifth.checkIn - 1 });
+  });
   const { result, unmount, seen } = openScreens();
   const questions = () => watchQuery.mock.calls.length / result.current.length;
   await waitFor(() => expect(result.current.map(({ status }) => status)).toEqual(['ok', 'ok', 'ok']));
@@ -111,7 +117,7 @@ test('every screen asks once, and once more after a change, without showing an e
   await settle();
   expect(questions()).toBe(4);
   expect(result.current[0]!.recentEntries).toBe(recentEntries);
-  expect([recentEntries.length, projects.length]).toEqual([5, 1]);
+  expect([recentEntries.length, projects.length]).toEqual([6, 1]);
   expect(result.current[0]).toMatchObject({ session: { workerId }, worker: { name: 'Ion Popescu' } });
   expect([...seen]).toEqual(['loading, loading', 'ok']);
   unmount();

@@ -10,6 +10,7 @@ import {
   type BootstrapTask,
   type DashboardStats,
   type MobileSessionBootstrap,
+  newestEntries,
   type ServerTimeEntry,
   sectionQuestions,
 } from '@/services/workerSession/mobileSessionBootstrap';
@@ -95,8 +96,11 @@ export function useMobileSessionBootstrap({
   const isFallback = enabled && (hasToken ? bootstrap?.status === 'disabled' : realWorkerId !== null);
   const sections = useSections(isFallback, hasToken, realWorkerId, recentEntryLimit);
 
-  const shownProjects = useFirst(whole?.projects?.rows, projectLimit);
-  const shownEntries = useFirst(whole?.recentEntries?.rows, recentEntryLimit);
+  const { rows: knownProjects = NONE } = whole?.projects ?? {};
+  const { rows: knownEntries = NONE } = whole?.recentEntries ?? {};
+  // The same lists as long as their rows stay, so that nothing is drawn again for them.
+  const shownProjects = useMemo(() => knownProjects.slice(0, projectLimit), [knownProjects, projectLimit]);
+  const shownEntries = useMemo(() => newestEntries(knownEntries, recentEntryLimit), [knownEntries, recentEntryLimit]);
   const dashboardStats = whole ? whole.dashboardStats : sections.dashboardStats;
   const projects = whole ? shownProjects : (sections.projects ?? NONE);
   const tasks = (whole ? whole.tasks?.topRows : sections.tasks) ?? NONE;
@@ -200,9 +204,4 @@ function useSections(isAsked: boolean, hasToken: boolean, workerId: string | nul
     void takeOfficeAnswer({ status: 'ok', dashboardStats, todayEntry, ...lists, schedule }, captureSession());
   }, [isAsked, isLoading, dashboardStats, todayEntry, projects, recentEntries, schedule]);
   return { dashboardStats, todayEntry, projects, tasks, recentEntries, isLoading };
-}
-
-/** The same list as long as its rows stay, so that nothing is drawn again for it. */
-function useFirst<Row>(rows: Row[] | undefined, limit: number): Row[] {
-  return useMemo(() => rows?.slice(0, limit) ?? NONE, [rows, limit]);
 }

@@ -20,7 +20,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
   const server = useMobileSessionBootstrap();
   const { account } = useOfficeAccount(server, useOfficialAttendanceMirror());
-  const { serverEntries, payrollDays } = toldOfMonth(feed, account);
+  const { serverEntries, payrollDays, isRemembered } = toldOfMonth(feed, account);
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
   const { complete: serverComplete } = feed;
@@ -34,8 +34,9 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
         serverEntries,
         payrollDays,
         serverComplete,
+        isRemembered,
       }),
-    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete],
+    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete, isRemembered],
   );
 
   const sync = useSyncStatus();

@@ -1,10 +1,11 @@
 import { keyValue } from '#platform/keyValue';
-import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import {
   deriveHomeWeek,
   getHomeDashboardCacheKey,
   type HomeDashboardSnapshot,
   type HomeWeekInput,
+  keepHomeDashboard,
   readHomeDashboard,
   signatureOfDashboard,
   todayOfDashboard,
@@ -42,6 +43,14 @@ test('the same answer is worth storing again only on another day', () => {
     signatureOfDashboard({ ...dashboard, savedAt: dashboard.savedAt + hours * 3_600_000 });
   expect(later(1)).toBe(later(0));
   expect(later(24)).not.toBe(later(0));
+});
+
+test('of the newest visits that are kept the oldest day is a whole one', async () => {
+  const days = Array.from({ length: 9 }, (_, daysAgo) => addDaysToKey(FRIDAY, -daysAgo));
+  const rows = days.flatMap((day) => [serverEntry(day, 15, 1), serverEntry(day, 12, 2), serverEntry(day, 7, 4)]);
+  const { companyId, workerId } = dashboard;
+  await keepHomeDashboard({ status: 'ok', dashboardStats: {}, recentEntries: { rows } }, { companyId, workerId });
+  expect((await readHomeDashboard(companyId, workerId))?.myTimeEntries).toEqual(rows.slice(0, 15));
 });
 
 test('the week counts each visit once, and all of today while the second one runs', () => {

@@ -1,9 +1,10 @@
 import { keyValue } from '#platform/keyValue';
-import type {
-  DashboardStats,
-  MobileSessionBootstrap,
-  PayrollSection,
-  ServerTimeEntry,
+import {
+  type DashboardStats,
+  type MobileSessionBootstrap,
+  newestEntries,
+  type PayrollSection,
+  type ServerTimeEntry,
 } from '@/services/workerSession/mobileSessionBootstrap';
 import type { SessionOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
@@ -74,7 +75,7 @@ export async function keepHomeDashboard(answer: MobileSessionBootstrap, { compan
     workerId: workerId!,
     myStats: dashboardStats,
     todayEntry: todayEntry ?? null,
-    myTimeEntries: newestOf(recentEntries?.rows ?? []),
+    myTimeEntries: newestEntries(recentEntries?.rows ?? [], HOME_ENTRY_LIMIT),
     payroll: payroll ?? null,
     schedule: schedule ?? null,
     savedAt: answer.generatedAt ?? officeTime.now(),
@@ -85,15 +86,6 @@ export async function keepHomeDashboard(answer: MobileSessionBootstrap, { compan
     const known = decode(stored, companyId!, workerId!);
     return known && signatureOfDashboard(known) === signature ? stored : text;
   });
-}
-
-/** Of a day whose other visits are left out, the list would tell too few hours. */
-function newestOf(entries: ServerTimeEntry[]): ServerTimeEntry[] {
-  const firstLeftOut = entries[HOME_ENTRY_LIMIT];
-  const newest = entries.slice(0, HOME_ENTRY_LIMIT);
-  return firstLeftOut
-    ? newest.filter(({ date }) => toRomaniaDateKey(date) !== toRomaniaDateKey(firstLeftOut.date))
-    : newest;
 }
 
 /** Alike for two answers of one day that say the same. */

@@ -55,8 +55,13 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
   ],
   [
     'an approved visit whose month cannot be read',
-    { ...paid, payrollDays: [], serverComplete: false },
+    { ...paid, payrollDays: [], serverComplete: false, isRemembered: true },
     { state: 'approved', approvedHours: 8, serverHours: 8 },
+  ],
+  [
+    'one of a month with pages left: the day’s other visits may stand there',
+    { ...paid, payrollDays: [], serverComplete: false },
+    { state: 'worked_unverified', approvedHours: null, serverHours: null },
   ],
   ['a phone that has not been read', { ...paid, localComplete: false }, { localHours: null }],
   [

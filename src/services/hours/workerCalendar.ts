@@ -58,6 +58,8 @@ export interface WorkerCalendarInput {
   payrollDays: readonly PayrollDay[];
   localComplete: boolean;
   serverComplete: boolean;
+  /** The server does not tell the month: its entries and figures are those that it told before. */
+  isRemembered?: boolean;
 }
 
 const dayOf = ({ date }: { date?: Time }) => toRomaniaDateKey(date);
@@ -139,14 +141,14 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
 
 function buildDay(
   ledgerDay: MonthLedgerDay,
-  { now, payrollDays, localComplete, serverComplete }: WorkerCalendarInput,
+  { now, payrollDays, localComplete, serverComplete, isRemembered }: WorkerCalendarInput,
   records: Pick<WorkerCalendarDay, 'localEntries' | 'serverEntries' | 'serverMissingCount' | 'countedHours'>,
 ): WorkerCalendarDay {
   const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
   const figures = payroll?.status === 'updating' ? undefined : payroll;
   const { serverEntries } = records;
   // While the month's figures cannot be read, those of its visits count that are known to be approved.
-  const isToldByVisits = !payroll && !serverComplete && serverEntries.every((one) => entryState(one) === 'approved');
+  const isToldByVisits = !payroll && !!isRemembered && serverEntries.every((one) => entryState(one) === 'approved');
   const approvedHours = isToldByVisits
     ? hoursOfAll(serverEntries)
     : minutesAsHours(figures?.payableMinutes ?? undefined);

@@ -3,6 +3,7 @@ import { isSessionError } from '@/services/foundation/callFailure';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import type { AuthUser } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import type { HoursCompleteness, ServerDailyHours } from '@/utils/workerWeekStats';
 import type { MobileSessionBootstrapV2 } from './mobileSessionBootstrapCache';
@@ -131,6 +132,13 @@ export interface MobileSessionBootstrap extends MobileSessionBootstrapV2 {
   config?: { autoMockLocationGateEnabled?: boolean; [field: string]: unknown } | null;
   consent?: Record<string, unknown> | null;
   payroll?: PayrollSection | null;
+}
+
+/** So many of the latest visits, and the oldest day among them whole: of a part of it too few hours would be told. */
+export function newestEntries(entries: ServerTimeEntry[], limit: number): ServerTimeEntry[] {
+  const oldestDay = toRomaniaDateKey(entries[limit - 1]?.date);
+  const end = entries.findIndex(({ date }, index) => index >= limit && toRomaniaDateKey(date) !== oldestDay);
+  return end < 0 ? entries : entries.slice(0, end);
 }
 
 export type BootstrapTask = ServerRecord;
