@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useMobileCopy } from '@/i18n';
+import { type TextParams, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
-
 import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
 import { layout, type } from '../pageStyles';
@@ -12,6 +11,7 @@ import { FontScaleText } from '../text';
 export interface DetailMessage {
   kind: 'success' | 'error';
   text: string;
+  params?: TextParams;
 }
 
 export const fieldLayout = StyleSheet.create({
@@ -54,7 +54,7 @@ export function MessageBanner({ message }: { message: DetailMessage }) {
     <Banner
       icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'}
       isWarning={isError}
-      text={copy(message.text)}
+      text={copy(message.text, message.params)}
     />
   );
 }

@@ -32,8 +32,8 @@ const NONE: never[] = [];
 /** While the server does not tell the month, what it has told of the worker's hours before. */
 export function toldOfMonth({ entries, payroll, state }: WorkerCalendarFeed, account: OfficeAccount | null) {
   if (isRead(state)) return { serverEntries: entries, payrollDays: payroll };
-  const { myTimeEntries: serverEntries = NONE, payroll } = account ?? {};
-  return { serverEntries, payrollDays: payroll?.days ?? NONE, isRemembered: true };
+  const { myTimeEntries: serverEntries = NONE } = account ?? {};
+  return { serverEntries, payrollDays: account?.payroll?.days ?? NONE, isRemembered: true };
 }
 
 interface WorkerCalendarServerProps {

@@ -28,13 +28,13 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
     message: unheardId !== undefined && !isOpen(unheardId) ? null : message,
     setMessage,
     /** `send` answers what is said of it then. */
-    decide: (id: string, refusals: Refusals, send: () => Promise<string | null>) =>
+    decide: (id: string, refusals: Refusals, send: () => Promise<Omit<DetailMessage, 'kind'> | null>) =>
       run(async () => {
         setBusyId(id);
         setMessage(null);
         try {
-          const text = await send();
-          setMessage(text === null ? null : { kind: 'success', text });
+          const told = await send();
+          setMessage(told && { kind: 'success', ...told });
         } catch (error) {
           const reason = refusalReason(error);
           const text = (reason && refusals[reason]) ?? refusals.otherwise;

@@ -445,6 +445,15 @@ test('who has nothing to review is offered no reviews once the network is back',
   await waitUntilGone(() => screen.queryAllByRole('button', { name: 'De verificat' }));
 });
 
+test('the reviews are asked for once when the list opens', async () => {
+  const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: false };
+  agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
+  const query = jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [] });
+  await showSignedIn(<TerenScreen />);
+  await sees('Ce ai de făcut și răspunsurile echipei tale.');
+  expect(query).toHaveBeenCalledTimes(1);
+});
+
 test('a problem that waits for the network is in the list', async () => {
   const problem = { operationId: 'op', actionType: 'issue_report', state: 'pending', failureDisposition: null };
   const subject = { subjectType: 'site', subjectId: 'casa' };

@@ -1,8 +1,6 @@
 import { Button, type ButtonProps } from '@/components/Button';
-
 import { useSheetScroll } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
-
 import type { RecoveryRestore } from './useRecoveryRestore';
 
 export interface RestoreButtonProps extends Pick<ButtonProps, 'testID' | 'icon'> {

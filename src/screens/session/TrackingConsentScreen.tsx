@@ -185,7 +185,6 @@ function Sight({ icon, color, kicker, text }: { icon: IconName; color: string; k
 
 const styles = StyleSheet.create({
   content: { width: '100%', maxWidth: 520, alignSelf: 'center', paddingHorizontal: 20, gap: 14 },
-
   card: { gap: 14 },
   benefits: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   benefit: {

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useFieldCopy } from '@/hooks/fieldWork/useFieldCopy';
 import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
@@ -28,9 +28,12 @@ export function useFieldList() {
 
   const review = useRead(ownerKey, () => readSiteReviewQueue(session), {
     isPaused: !isFocused,
-    // Whatever kept it from being read may be over.
-    again: `${phone.isOnline} ${phone.sync}`,
+    again: phone.isOnline,
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever kept it from being read may be over then
+  useEffect(() => {
+    if (review.error !== undefined) void review.refresh();
+  }, [phone.sync]);
   const papers = useFieldStoreRead(ownerKey, listStoppedEntries, !isFocused);
   const problems = useFieldStoreRead(ownerKey, listWaitingProblems, !isFocused);
   const leftNotes = useFieldStoreRead(ownerKey, () => readLeftNotes(session), !isFocused);

@@ -79,7 +79,7 @@ export function useReview() {
         await reviewTask(session, row, selection.decision, note.trim());
         cancel();
         queue.amend((list) => ({ ...list, rows: list.rows.filter(({ taskId }) => taskId !== row.taskId) }));
-        return applied;
+        return { text: applied };
       });
     },
   };

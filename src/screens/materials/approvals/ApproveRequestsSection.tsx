@@ -18,7 +18,7 @@ export function ApproveRequestsSection(options: ApprovalsOptions) {
   const { list, outcome } = approvals;
   const told = outcome && (
     <FontScaleText accessibilityLiveRegion="polite" style={outcome.kind === 'error' ? type.warning : type.body}>
-      {copy(outcome.text)}
+      {copy(outcome.text, outcome.params)}
     </FontScaleText>
   );
   if (!list?.rows.length) return told;

@@ -4,7 +4,6 @@ import { useEntered } from '@/hooks/useEntered';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { copy } from '@/i18n';
 import {
   DECISION_ERRORS,
   type Decision,
@@ -59,7 +58,7 @@ export function useApprovals(options: ApprovalsOptions) {
       if (requestId === rejectingId) cancelRejection();
       amend((list) => list && { ...list, rows: list.rows.filter((row) => row.requestId !== requestId) });
       onDecided?.();
-      return copy(DECIDED[decision], { name });
+      return { text: DECIDED[decision], params: { name } };
     });
 
   function cancelRejection(): void {

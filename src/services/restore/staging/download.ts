@@ -14,7 +14,6 @@ import {
   utf8Bytes,
   verifyRestorePack,
 } from '@/services/recovery/formats';
-
 import { emptyStaging, isRestoreCommitted } from './abandoned';
 import {
   checkedBaseline,
