@@ -197,8 +197,8 @@ test.each([
 );
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
-  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2', meant };
-  const frozen = materialRequestDraftService.frozen(asked, 'bloc');
+  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };
+  const frozen = { ...asked, meant: { ...meant, projectId: 'bloc' }, submission: { operationId: 'field:asked' } };
   await materialRequestDraftService.save(BOGDAN, frozen);
   record.mockClear();
   record.mockResolvedValueOnce({ status: 'disabled' } as never);
@@ -215,13 +215,14 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
   expect(result.current).toMatchObject({ siteId: 'casa', taskId: 'gard' });
   expect(result.current.isSaved).toBe(false);
   expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
-    Array(2).fill(frozen.submission!.operationId),
+    Array(2).fill(frozen.submission.operationId),
   );
 });
 
 test('a declaration that was being saved leaves the form also when its site is closed since', async () => {
-  const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2', meant };
-  await materialUseDraftService.save(BOGDAN, materialUseDraftService.frozen(used, 'hala'));
+  const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2' };
+  const frozen = { meant: { ...meant, projectId: 'hala' }, submission: { operationId: 'field:used' } };
+  await materialUseDraftService.save(BOGDAN, { ...used, ...frozen });
   record.mockClear();
   const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));

@@ -98,6 +98,8 @@ test('a prepared report is the same after a restart, and does not come back once
   first.update({ title: ' Gol ', description: 'Fără plasă', location: ' ' });
   const { revision } = await first.flush();
   await expect(first.prepareSubmission('older', 'p', submission)).rejects.toThrow('changed_before_submit');
+  jest.spyOn(keyValue, 'setItem').mockRejectedValueOnce(new Error('full'));
+  await expect(first.prepareSubmission(revision, 'p', submission)).rejects.toThrow('full');
   const input = fieldIssueDraftSubmissionInput(scope, await first.prepareSubmission(revision, 'p', submission));
   expect(JSON.stringify(input.payload)).toBe(
     '{"title":"Gol","description":"Fără plasă","category":"other","severity":"medium"}',

@@ -19,10 +19,11 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
     this.edit({ ...held, ...patch, ...(held.revision && { revision: crypto.randomUuid() }) }, here);
   };
 
-  /** One that is ready already keeps its first identity. */
+  /** Rejects a draft that says too little. One that is ready already keeps its first identity. */
   protected async freeze(held: Draft, projectId: string, submission: NonNullable<Draft['submission']>): Promise<Draft> {
-    if (held.submission) return held;
-    const frozen = { ...held, meant: held.meant && handedIn(held.meant, projectId), submission };
+    const meant = held.meant && handedIn(held.meant, projectId);
+    const frozen = held.submission ? held : this.drafts.checked({ ...held, meant, submission }, this.ownScope());
+    // Once more where the phone did not take it before: sent all the same, it would be there again with another identity.
     await this.write(frozen);
     return frozen;
   }

@@ -1,5 +1,5 @@
 import { OpenEntry } from '@/services/foundation/drafts/openEntry';
-import { recordMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
+import { createMobileFieldOperationId, recordMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { type CompleteSessionOwner, isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import type { MaterialDraft, MaterialDraftService } from './draftService';
 
@@ -11,11 +11,8 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenEntry<
     super(service, isCompleteOwner(owner) ? owner : null);
   }
 
-  readonly prepare = async (projectId: string): Promise<Draft> => {
-    const frozen = this.service.frozen(this.loaded(), projectId);
-    await this.write(frozen);
-    return frozen;
-  };
+  readonly prepare = async (projectId: string): Promise<Draft> =>
+    this.freeze(this.loaded(), projectId, { operationId: createMobileFieldOperationId() });
 
   /**
    * Freeze, record, empty the form. Wherever the process ends on this way, the next try records the frozen id again,

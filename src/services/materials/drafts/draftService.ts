@@ -1,7 +1,6 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import { handedIn, type Meant } from '@/services/foundation/drafts/meant';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import { type EntryDraft, frozenEntry } from '@/services/foundation/drafts/openEntry';
-import { createMobileFieldOperationId } from '@/services/mobileAgent/bridge';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import type { OfficePayload } from '@/utils/time';
@@ -101,13 +100,6 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     ...drafts,
     empty,
     receiptMismatch: kind.receiptMismatch,
-
-    /** Rejects a draft that says too little. One that is frozen already keeps its identity. */
-    frozen(draft: Draft, projectId: string): Draft {
-      if (draft.submission) return draft;
-      const meant = draft.meant && handedIn(draft.meant, projectId);
-      return checked({ ...draft, meant, submission: { operationId: createMobileFieldOperationId() } });
-    },
 
     async save(owner: CompleteSessionOwner, draft: Draft): Promise<void> {
       const sound = checked(draft);

@@ -65,8 +65,8 @@ test('what was begun before midnight keeps its day, and what an earlier version 
     subject: { subjectType: 'site', subjectId: 'p', projectId: 'p' },
     payload: { materialId: 'm', quantityMilli: 2500, occurredOnDayKey: '2025-03-09' },
   };
-  expect(materialUseDraftInput(ION, materialUseDraftService.frozen(used, 'p'))).toMatchObject(input);
-  expect(() => materialUseDraftService.frozen({ ...used, materialId: null }, 'p')).toThrow('unreadable');
+  expect(materialUseDraftInput(ION, { ...used, submission })).toMatchObject(input);
+  expect(() => materialUseDraftInput(ION, { ...used, materialId: null, submission })).toThrow('unreadable');
 
   const old = { ...byEarlierVersion, materialId: 'm', submission: { ...submission, occurredOnDayKey: '2025-03-09' } };
   expect(materialUseDraftInput(ION, await readStored(materialUseDraftService, USES, old))).toMatchObject({
