@@ -177,7 +177,7 @@ export function play(steps: string[]): void {
       continue;
     }
     const answered = store.read((db) => db.get('timeEntries', answer.serverEntryId!)).value!;
-    if (what === 'came') expect(at - answered.checkIn).toBeLessThan(LONGEST_DAY_MS);
+    if (what === 'came') expect(Math.abs(at - answered.checkIn)).toBeLessThan(LONGEST_DAY_MS);
   }
 }
 
