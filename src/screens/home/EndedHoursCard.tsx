@@ -1,13 +1,16 @@
-import { useState } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useStore } from 'zustand';
 import { Button } from '@/components/Button';
 import { look } from '@/components/hours/look';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
-import { useTicking } from '@/hooks/useTicking';
+import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useMobileCopy } from '@/i18n';
-import { getAttendanceSensingEligibility } from '@/services/attendanceCore/sensingPrivacy';
+import {
+  getAttendanceSensingEligibility,
+  subscribeAttendanceSensingPrivacy,
+} from '@/services/attendanceCore/sensingPrivacy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduledDutyStop } from '@/services/autoTracking/scheduleTimerService/timerState';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -34,7 +37,8 @@ async function resume(): Promise<void> {
 export function EndedHoursCard() {
   const { copy } = useMobileCopy();
   const { at = 0 } = useStore(scheduledDutyStop);
-  const isShown = useTicking(at > 0, () => Number(isLeftAtWork(at))) > 0;
+  useMinuteClock(at > 0);
+  const isShown = useSyncExternalStore(subscribeAttendanceSensingPrivacy, () => isLeftAtWork(at));
   const [isBusy, setBusy] = useState(false);
   if (!isShown) return null;
   const press = () => {
