@@ -15,6 +15,7 @@ jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn
 
 const ION = { id: 'ion', name: 'Ion' };
 const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
+const pressBack = () => act(async () => void (await phone.application.pressBack()));
 
 beforeEach(() => jest.useFakeTimers());
 afterEach(() => jest.useRealTimers());
@@ -97,12 +98,16 @@ test('after a long day he leaves, or has come to the next one, as he says, and w
     act(() => result.current[answer](ION));
     await pass(5000);
   }
-  act(() => result.current.readCard());
-  await pass(0);
-  await pass(15_000);
+  for (const leaveUnanswered of [() => pass(15_000), pressBack]) {
+    act(() => result.current.readCard());
+    await pass(0);
+    await leaveUnanswered();
+    await pass(5000);
+  }
   expect(record.mock.calls).toEqual([
     ['ion', 'Ion', 'nfc', false],
     ['ion', 'Ion', 'nfc', true],
+    ['ion', 'Ion', 'nfc', false],
     ['ion', 'Ion', 'nfc', false],
   ]);
 });
@@ -138,7 +143,6 @@ test('Back leads nobody from the kiosk into the manager’s account but the mana
   const confirm = jest.spyOn(kioskService, 'confirmPin').mockResolvedValue({ success: false, error: 'PIN invalid' });
   const status = kioskService.getStatus();
   const withPin = { id: 'ana', name: 'Ana', hasPin: true, pinLength: 4 };
-  const pressBack = () => act(async () => void (await phone.application.pressBack()));
   const { result, rerender } = renderHook(
     ({ workers }: { workers: object[] }) => useTerminal({ status, workers } as KioskView, jest.fn()),
     { initialProps: { workers: [withPin] } },

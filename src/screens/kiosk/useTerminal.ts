@@ -63,21 +63,19 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     if (worker && !workers.some(({ id }) => id === worker.id)) choose(null);
   }, [worker, workers, choose]);
 
-  const latestConfirm = useLatest(confirm);
+  const latestStay = useLatest(stay);
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
     const timer = timers.setTimeout(
       () => {
-        setResult(null);
-        if (result.success || result.question) choose(null);
-        // Whether he has come or leaves, whoever decides on such a visit sees when he was here.
-        if (result.worker && result.question?.asks === 'isNextDay') latestConfirm.current(result.worker);
+        if (result.success || result.question) latestStay.current();
+        else setResult(null);
       },
       result.question ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
     );
     return () => timers.clearTimeout(timer);
-  }, [result, choose, latestConfirm]);
+  }, [result, latestStay]);
 
   // Two workers may have the same PIN: the next one's must not count for a name that somebody left standing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the wait anew
@@ -168,9 +166,13 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     else stay();
   }
 
+  /** He says nothing, or that nothing has changed. */
   function stay() {
     setResult(null);
     choose(null);
+    // Whoever decides on so long a visit sees when he was here. Taken to have come, a man who goes home would be paid for the
+    // night, and nobody asked.
+    if (result?.worker && result.question?.asks === 'isNextDay') confirm(result.worker);
   }
 
   function switchMode(next: KioskAuthMethod) {
