@@ -2,7 +2,7 @@ import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, mihai } = DEMONSTRATION.workers;
-const { excavator } = DEMONSTRATION.machines;
+const { excavator, mixer } = DEMONSTRATION.machines;
 const phone = phoneInBrowser();
 const { button, press, field, openPath: open } = phone;
 
@@ -61,6 +61,31 @@ test('a handover that the chief starts ends when both workers have confirmed it'
   await until(() => expect(atOffice()).toMatchObject({ holderId: ion, handover: { confirmedBy: ['recipient'] } }));
   await confirmAs(ion, 'Confirm că l-am predat lui Mihai Radu');
   await until(() => expect(atOffice().holderId).toBe(mihai));
+});
+
+test('hours that a chief wrote without a network go out from where he was moved to', async () => {
+  await phone.handTo(vasile);
+  await open(`/utilaj-sef?equipmentId=${mixer}`);
+  await press('Notez orele');
+  await field('Ore').fill('6');
+  phone.control.network.disconnect();
+  await press('Trimite');
+  await sees('Fără internet. Cererea originală este păstrată');
+  const { projectId } = phone.office.listMachines().find(({ _id }) => _id === mixer)!;
+  for (const _ of ['its hours', 'the site']) {
+    const shift = phone.office.listShifts({ workerId: vasile }).find((one) => one.projectId === projectId)!;
+    phone.office.withdrawShift({ shiftId: shift._id });
+  }
+  phone.control.network.connect();
+
+  await open('/utilaje');
+  await sees('Miniexcavator 3,5 t · EX-04');
+  await press(/^Notez orele.*Ore: 6/s);
+  await sees('Utilajul nu mai e pe un șantier pe care îl conduci.');
+  await press('Reîncearcă trimiterea');
+  await sees('Orele sunt notate.');
+  const { usage } = phone.office.listMachines().find(({ _id }) => _id === mixer)!;
+  expect(usage).toMatchObject([{ hoursUsed: 6, projectId, workerId: vasile }]);
 });
 
 test('a refusal tells its true reason, and leaves the machine and the request in sight', async () => {

@@ -2,13 +2,17 @@ import { ActivityIndicator, Pressable, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
+import { ListRow } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import type { SiteMachineCommand } from '@/services/fieldWork/machines/command';
 import type { SiteMachineRow } from '@/services/fieldWork/machines/siteMachines';
 import { deadlineWords, machineStateWords, machineTitle } from '@/services/fieldWork/machines/wording';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { type OfficeMoment, officeTime } from '@/utils/time';
+import { DOORS } from '../machine/doors';
+import { commandLines } from '../machine/machineWords';
 import { useSiteMachines } from './useSiteMachines';
 
 const NOT_SHOWN = {
@@ -17,9 +21,39 @@ const NOT_SHOWN = {
   error: 'Lista utilajelor nu e încă disponibilă. Încearcă din nou mai târziu.',
 };
 
-export function SiteMachinesList({ onOpen }: { onOpen(equipmentId: string): void }) {
+interface ListProps {
+  onOpen(equipmentId: string): void;
+}
+
+export function SiteMachinesList({ onOpen }: ListProps) {
   const { copy } = useMobileCopy();
-  const { answer: machines, state, refresh } = useSiteMachines();
+  const { machines, waiting } = useSiteMachines();
+  const detailOf = (command: SiteMachineCommand) =>
+    [copy('Așteaptă confirmarea serverului.'), ...commandLines(command, null, [])].join('\n');
+  return (
+    <>
+      {machines.state !== 'loading' &&
+        waiting?.map((command) => (
+          <View key={command.operationId} style={layout.card}>
+            <ListRow
+              dark
+              isLast
+              ion="construct-outline"
+              title={copy(DOORS[command.door].label)}
+              detail={detailOf(command)}
+              detailPlacement="below"
+              onPress={() => onOpen(command.equipmentId)}
+            />
+          </View>
+        ))}
+      <Machines read={machines} onOpen={onOpen} />
+    </>
+  );
+}
+
+function Machines({ read, onOpen }: ListProps & { read: ReturnType<typeof useSiteMachines>['machines'] }) {
+  const { copy } = useMobileCopy();
+  const { answer: machines, state, refresh } = read;
   if (state === 'loading') return <ActivityIndicator color={TONES.blue.base} size="large" />;
   if (machines?.kind !== 'ready') {
     const why = state === 'offline' || state === 'error' ? state : 'forbidden';

@@ -1,10 +1,23 @@
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
 import { loadMachines } from '@/services/fieldWork/machines/siteMachines';
+import { isCompleteOwner } from '@/store/authStore';
 
 /** Read also on the way back from a machine, which the chief may just have changed. */
 export function useSiteMachines() {
   const { session } = useWorkerSession();
-  return useRead(JSON.stringify(session), () => loadMachines(session), { isPaused: !useIsScreenFocused() });
+  const key = JSON.stringify(session);
+  const isPaused = !useIsScreenFocused();
+  const machines = useRead(key, () => loadMachines(session), { isPaused });
+  const waiting = useRead(key, async () => (isCompleteOwner(session) ? siteMachinePendingCommands.list(session) : []), {
+    isPaused,
+  });
+  const rows = machines.answer?.kind === 'ready' ? machines.answer.rows : [];
+  return {
+    machines,
+    /** Their machine has left the chief's sites, or cannot be read: nothing else would tell of them. */
+    waiting: waiting.answer?.filter(({ equipmentId }) => !rows.some((row) => row.equipmentId === equipmentId)),
+  };
 }

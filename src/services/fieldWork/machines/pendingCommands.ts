@@ -1,4 +1,5 @@
 import { keyValue } from '#platform/keyValue';
+import type { CompleteSessionOwner } from '@/store/authStore';
 import { createKeyedChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import {
@@ -65,6 +66,15 @@ export const siteMachinePendingCommands = {
   async load(scope: SiteMachineCommandScope): Promise<SiteMachineCommand | null> {
     const key = siteMachineCommandStorageKey(scope);
     return inTurn(key, () => readPair(scope, key));
+  },
+
+  /** Of each machine for which one waits. */
+  async list(owner: CompleteSessionOwner): Promise<SiteMachineCommand[]> {
+    const ofChief = siteMachineCommandStorageKey({ ...owner, equipmentId: '*' }).slice(0, -1);
+    const keys = (await keyValue.getAllKeys()).filter((key) => key.startsWith(ofChief));
+    const machines = new Set(keys.map((key) => key.slice(ofChief.length).split(':')[0]!));
+    const scopes = [...machines].map((id) => ({ ...owner, equipmentId: decodeURIComponent(id) }));
+    return (await Promise.all(scopes.map(this.load))).flatMap((command) => command ?? []);
   },
 
   /** Answers the command that now waits, which is an earlier one where there was one. */

@@ -1,0 +1,37 @@
+import '@simulator/testing/phone';
+import { screen } from '@testing-library/react-native';
+import { press, showSignedIn } from '@/components/testing';
+import type { SiteMachineCommand } from '@/services/fieldWork/machines/command';
+import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
+import { singleCalls } from '@/services/foundation/callNow';
+import { BOGDAN } from '@/services/notifications/testing';
+import { SiteMachinesList } from './SiteMachinesList';
+
+jest.mock('expo-router', () => ({ router: {} }));
+
+const chief = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId };
+const rowOf = (equipmentId: string) => ({ equipmentId, name: equipmentId, projectName: 'Bloc', custody: 'unassigned' });
+
+async function keepHours(owner: typeof chief, equipmentId: string, hoursUsed: number): Promise<void> {
+  const scope = { ...owner, equipmentId };
+  const identity = { operationId: equipmentId, idempotencyKey: equipmentId };
+  const payload = { occurredAt: 1, hoursUsed };
+  const command: SiteMachineCommand = {
+    ...{ ...scope, ...identity, payload },
+    ...{ version: 1, projectId: 's', door: 'hours', confirmation: null },
+  };
+  await siteMachinePendingCommands.prepare(scope, command);
+}
+
+test('hours that were written without a network are found again after their machine has left the site', async () => {
+  await keepHours(chief, 'mixer:2', 7);
+  await keepHours(chief, 'digger', 5);
+  await keepHours({ ...chief, workerId: 'another' }, 'crane', 3);
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', partial: false, rows: [rowOf('digger')] });
+  const open = jest.fn();
+  await showSignedIn(<SiteMachinesList onOpen={open} />);
+  await screen.findByText('digger');
+  await press(/Notez orele.*Ore: 7/s);
+  expect(open.mock.calls).toEqual([['mixer:2']]);
+  expect(screen.queryAllByText(/Ore: [35]/)).toHaveLength(0);
+});
