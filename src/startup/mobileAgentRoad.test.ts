@@ -249,7 +249,7 @@ test('a voice note does not leave before the check-out, also while that waits fo
   expect((await ledger()).outbox).toMatchObject([{ state: 'done' }, { state: 'done' }]);
 });
 
-test('with little storage left a voice note is refused, and attendance is recorded and sent', async () => {
+test('with little storage left a voice note waits for room, also through a kill, and attendance is recorded and sent', async () => {
   phone.storage.setFreeBytes(5_000_000);
   expect(await inOneProcess('Speak', { words: 'Am venit' })).toContain('media_storage_reserve_protected');
   await checkIn();
@@ -257,4 +257,6 @@ test('with little storage left a voice note is refused, and attendance is record
     expect((await ledger()).outbox).toMatchObject([{ event_type: 'checkin_create', state: 'done' }]),
   );
   expect(atOffice().messages).toEqual([]);
+  phone.storage.setFreeBytes(10_000_000_000);
+  await inBackgroundUntil(() => expect(recordingsAtOffice()).toEqual(['Am venit']));
 });

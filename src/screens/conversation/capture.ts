@@ -54,12 +54,12 @@ export async function storeCapture(
   { worker, failure }: { worker: CapturedSession; failure: string },
   store: (uri: string) => Promise<unknown>,
 ): Promise<boolean> {
-  const isStored = await store(made).then(
+  const uri = await keepCapture(made);
+  const isStored = await store(uri).then(
     () => true,
     () => false,
   );
   if (isStored) return true;
-  const uri = await keepCapture(made);
   if (worker.token() === null) return false;
   const isWanted = (await alertService.show({ ...NOT_STORED, message: failure })) === 0;
   if (isWanted) return storeCapture(uri, { worker, failure }, store);

@@ -1,7 +1,9 @@
 import { files } from '#platform/files';
+import { mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { CAMERA_FOLDER } from '@/platform/camera/sealedPhotos';
 import { sealFolder } from '@/platform/sealedFiles';
 import { CAPTURES, letGoOfStrays } from '@/services/foundation/captures';
+import { listBegunCaptures } from '@/services/mobileAgent/media/begunCaptures';
 import { worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { onSessionOwnerChange } from '@/store/authStore';
 import type { StartupEffect } from './runner';
@@ -9,6 +11,11 @@ import type { StartupEffect } from './runner';
 async function sealPhotos(): Promise<void> {
   await sealFolder(files.cacheDirectory() + CAMERA_FOLDER);
   await sealFolder(files.documentsDirectory() + CAPTURES);
+}
+
+async function namedInRows(): Promise<string[]> {
+  const begun = await listBegunCaptures(mobileAgentV1Store);
+  return [...begun.map(({ sourceUri }) => sourceUri), ...(await worksiteQuantitiesStore.listPhotosInUse())];
 }
 
 /**
@@ -20,7 +27,7 @@ export const sealPhotosLeft: StartupEffect = {
   watches: ({ session }) => [session.isLoading],
   start({ session }) {
     if (session.isLoading) return undefined;
-    const tidied = letGoOfStrays(() => worksiteQuantitiesStore.listPhotosInUse()).catch(() => undefined);
+    const tidied = letGoOfStrays(namedInRows).catch(() => undefined);
     if (!session.isAuthenticated) void tidied.then(sealPhotos);
     return onSessionOwnerChange((_, before) => before && void sealPhotos());
   },

@@ -90,7 +90,7 @@ test.each([
 test('a capture that was begun is finished for its own worker, whoever is signed in, once it can be', async () => {
   const { outbox, store, item, upload, rows } = await setUp();
   await files.writeBytes(sourceUri, new Uint8Array([1]));
-  await noteCaptureBegun(store, { ...item, mediaId: 'voice', sourceUri });
+  await noteCaptureBegun(store, { ...item, mediaId: 'of a killed process', sourceUri });
   expect(JSON.stringify(await listBegunCaptures(store))).not.toContain('sessionToken');
 
   phone.storage.setFaults([{ store: 'files', operation: 'write', matching: '.encrypted', effect: 'full' }]);
@@ -114,7 +114,7 @@ test('a capture that ended is not begun again, whatever name an iPhone gives to 
 test('a begun capture that can never be stored leaves no plain file', async () => {
   const { outbox, store, item, rows } = await setUp();
   await files.writeBytes(sourceUri, new Uint8Array(5 * MIB + 1));
-  await noteCaptureBegun(store, { ...item, mediaId: 'voice', sourceUri });
+  await noteCaptureBegun(store, { ...item, mediaId: 'of a killed process', sourceUri });
   await outbox.finishBegunCaptures();
   expect([await rows(), await files.exists(sourceUri), await listBegunCaptures(store)]).toEqual([[], false, []]);
 });

@@ -55,6 +55,8 @@ const STORAGE_REFUSAL = /^media_r2_upload_failed:\d{3}(:[A-Za-z]{1,64})?$/;
 
 // Of the process: all outboxes claim under one name, so nothing else keeps their drains apart.
 const inCaptureOrder = createChain();
+/** Their worker is there: what could not be stored is his to try again or to give up. */
+const ofThisProcess = new Set<string>();
 let runningDrain: Promise<void> | null = null;
 
 export const waitForRunningDrain = async () => runningDrain ?? undefined;
@@ -73,21 +75,20 @@ export class MobileAgentMediaOutbox {
 
   /** The source is removed only once the row is stored; after a failure it is still there. */
   capture(request: MediaCaptureRequest) {
-    const { store } = this;
-    const { availableDiskSpace = () => files.availableBytes() } = this.options;
     return inCaptureOrder(async () => {
-      if (!(await hasRoomFor(MAX_MEDIA_BYTES[request.mediaKind], availableDiskSpace))) {
-        throw new Error('media_storage_reserve_protected');
-      }
-      await noteCaptureBegun(store, request);
-      return this.captureDurably(request).finally(() => noteCaptureEnded(store, request).catch(() => undefined));
+      ofThisProcess.add(request.mediaId);
+      await noteCaptureBegun(this.store, request);
+      const saved = await this.captureDurably(request);
+      await noteCaptureEnded(this.store, request).catch(() => undefined);
+      return saved;
     });
   }
 
-  /** Stores what a killed process was capturing, each item for its own worker, so that no plain file stays. */
+  /** Stores what a killed process was capturing, or had no room for, each item for its own worker: no plain file stays. */
   finishBegunCaptures(): Promise<void> {
     return inCaptureOrder(async () => {
       for (const request of await listBegunCaptures(this.store)) {
+        if (ofThisProcess.has(request.mediaId)) continue;
         // It stays noted, for the next time.
         await this.finishCapture(request).catch(() => undefined);
       }
@@ -129,6 +130,8 @@ export class MobileAgentMediaOutbox {
     const { store, vault } = this;
     const { scope, mediaId, mimeType } = item;
     const limit = MAX_MEDIA_BYTES[item.mediaKind];
+    const { availableDiskSpace = () => files.availableBytes() } = this.options;
+    if (!(await hasRoomFor(limit, availableDiskSpace))) throw new Error('media_storage_reserve_protected');
     const sealed = await vault.seal({
       mediaId,
       companyId: scope.companyId,
