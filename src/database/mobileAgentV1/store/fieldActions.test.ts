@@ -116,12 +116,15 @@ test.each<[string, Partial<FieldActionReceipt>]>([
   expect(await store.getFieldAction(ME, 'a')).toMatchObject({ state: 'processing', claimedBy: owner });
 });
 
-test("lists the newest actions oldest first, and finds a task's latest steps", async () => {
-  const { store } = await openTestStore();
+test("lists the newest actions oldest first with all that the server lacks, and finds a task's latest steps", async () => {
+  const { store, db } = await openWithLeasedAction();
+  await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt: fieldReceipt('a', { status: 'rejected' }) });
   const payload = { eventType: 'steps_submitted_v1' };
   await store.enqueueFieldAction(fieldAction('start', { occurredAt: officeTime.told(NOW + 1) }));
   for (const id of ['z', 'steps']) await store.enqueueFieldAction(fieldAction(id, { payload }));
-  expect(await store.listFieldActions(ME, 2)).toMatchObject([{ operationId: 'steps' }, { operationId: 'start' }]);
+  await db.run("UPDATE field_action_outbox_v1 SET state = 'done' WHERE state = 'pending'");
+  const listed = (await store.listFieldActions(ME, 2)).map(({ operationId }) => operationId);
+  expect(listed).toEqual(['a', 'steps', 'start']);
   expect(await store.getLatestTaskStepsAction(ME, 'task')).toMatchObject({ operationId: 'steps' });
   expect(await store.getLatestTaskStepsAction(ME, 'other')).toBeNull();
 });
