@@ -11,11 +11,12 @@ import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { emptyForm, quantityDrafts } from '@/services/worksiteQuantities/quantityDraft';
-import type { DevizLine } from '@/services/worksiteQuantities/quantityRules';
+import { type DevizLine, dayWords, todayDayKey } from '@/services/worksiteQuantities/quantityRules';
 import { saveQuantityOnPhone } from '@/services/worksiteQuantities/quantityRuntime';
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
+import { addDaysToKey } from '@/utils/romaniaDay';
 import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
 
@@ -185,6 +186,15 @@ describe('a form that was begun', () => {
     await become(BOGDAN, 'sef_santier');
     await waitFor(async () => expect(await quantityDrafts.load(BOGDAN)).toMatchObject({ siteId: null, line: null }));
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
+  });
+
+  test('before a leave is there after it, with its own day', async () => {
+    const dayKey = addDaysToKey(todayDayKey(), -9);
+    await quantityDrafts.save(BOGDAN, { ...begun, dayKey });
+    await showSignedIn(<CantitatiScreen />);
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByDisplayValue('2,5');
+    expect(screen.getByRole('radio', { name: `Ziua ${dayWords(dayKey)}` })).toBeChecked();
   });
 
   test('is empty when the chief comes back to it after he has saved it on a second screen', async () => {

@@ -4,13 +4,7 @@ import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { isRecord } from '@/utils/plainData';
-import {
-  type DevizLine,
-  MAX_QUANTITY_PHOTOS,
-  offeredDayKeys,
-  quantityOperationKey,
-  todayDayKey,
-} from './quantityRules';
+import { type DevizLine, MAX_QUANTITY_PHOTOS, quantityOperationKey, todayDayKey } from './quantityRules';
 import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore } from './worksiteQuantitiesStore';
 
 /** What the chief has entered. Photos and day outlive a change of site or line. */
@@ -69,11 +63,10 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
   hasContent: (form) => !isUntouched(form),
 });
 
-/** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved, or is old. */
+/** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved. */
 export async function reopenQuantityForm(scope: QuantityScope): Promise<QuantityForm> {
   const form = await quantityDrafts.load(scope);
-  const isOld = !form.refused && !offeredDayKeys().includes(form.dayKey);
-  if (isOld || (await worksiteQuantitiesStore.read(scope, form.operationKey))) return emptyForm();
+  if (await worksiteQuantitiesStore.read(scope, form.operationKey)) return emptyForm();
   const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
   const photoUris = [...form.photoUris, ...taken].slice(0, MAX_QUANTITY_PHOTOS).map((uri) => inCurrentContainer(uri));
   return { ...form, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false };
