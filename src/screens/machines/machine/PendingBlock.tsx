@@ -1,6 +1,7 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { GiveUpLink } from '@/components/GiveUpLink';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -48,6 +49,9 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
         label={copy(isBusy ? 'Se trimite…' : button)}
         onPress={() => panel.send(pending)}
       />
+      {panel.isRefused && (
+        <GiveUpLink what={copy(DOORS[pending.door].label)} onGiveUp={() => void panel.giveUp(pending)} />
+      )}
     </View>
   );
 }

@@ -21,7 +21,7 @@ interface Outcome {
   message: DetailMessage;
   isFinished?: boolean;
   hasLostAccess?: boolean;
-  /** The server has judged the command itself, and knows of no earlier sending of it: what he wrote is in its form. */
+  /** The server has judged the command itself, and knows of no earlier sending of it. */
   isRefused?: boolean;
 }
 
@@ -47,9 +47,7 @@ export async function sendCommand({ command, isKept, session, show }: Sending): 
       if (!isSiteMachineConfirmation(answer)) throw new Error('site_machine_confirmation_missing');
       confirmation = { id: answer.id, replayed: answer.replayed };
     } catch (error) {
-      const giveUp = () => siteMachinePendingCommands.giveUp(pending, pending).then(() => true);
-      const isRefused =
-        readCallFailure(error).code !== null && !wasUnheard(error) && (await giveUp().catch(() => false));
+      const isRefused = readCallFailure(error).code !== null && !wasUnheard(error);
       return { ...failed(errorWords(error)), hasLostAccess: tellsOfLostAccess(error), isRefused };
     }
     show({ ...pending, confirmation });

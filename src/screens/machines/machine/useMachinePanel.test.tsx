@@ -5,6 +5,7 @@ import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendin
 import { singleCalls } from '@/services/foundation/callNow';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { newCommand } from './doors';
 import { SiteMachineBossPanel } from './SiteMachineBossPanel';
 import { useMachinePanel } from './useMachinePanel';
 
@@ -70,6 +71,28 @@ test.each([
     await act(async () => panel.current.submit(door));
     await waitFor(() => expect(panel.current.message).toMatchObject({ kind: 'success' }));
     expect(send.mock.lastCall![1]).toMatchObject({ expectedProjectId: at });
+  },
+);
+
+test.each([
+  ['while it is sent', { kind: 'ready', machine: MACHINE }, 'not_site_boss'],
+  ['before', { kind: 'forbidden' }, 'stale_revision'],
+])(
+  'what he wrote of a machine that was taken from his site %s stays in sight until he gives it up',
+  async (_, answer, code) => {
+    const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
+    const payload = { reason: 'Frâna nu ține', occurredAt: 1, expectedRevision: 0 };
+    await siteMachinePendingCommands.prepare(scope, newCommand(scope, 's', 'defect', payload));
+    jest.spyOn(singleCalls, 'query').mockResolvedValue(answer);
+    jest.spyOn(singleCalls, 'mutation').mockRejectedValue(Object.assign(new Error('Uncaught'), { data: { code } }));
+    await showSignedIn(<SiteMachineBossPanel scope={scope} />);
+    await press('Reîncearcă trimiterea');
+    await screen.findByText('Utilajul nu mai e pe un șantier pe care îl conduci.');
+    await press(/^Scoate de pe telefon/);
+    expect(screen.getByText(/Frâna nu ține/)).toBeTruthy();
+    await press('Da, șterge');
+    await waitFor(() => expect(screen.queryAllByText(/Frâna nu ține/)).toHaveLength(0));
+    expect(await siteMachinePendingCommands.load(scope)).toBeNull();
   },
 );
 

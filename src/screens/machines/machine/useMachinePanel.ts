@@ -45,24 +45,42 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const tasks = useSiteTaskChoices(site).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [showsMore, setShowsMore] = useState(false);
   const [message, setMessage] = useState<DetailMessage | null>(null);
+  const [isRefused, setRefused] = useState(false);
   const { isBusy, run } = useOneAtATime();
 
   const send = (command: SiteMachineCommand) =>
     run(async () => {
       setMessage(null);
+      setRefused(false);
       const outcome = await sendCommand({ command, isKept: command === pending, session, show: setPending });
       if (!outcome) return;
       setMessage(outcome.message);
+      setRefused(!!outcome.isRefused);
       if (outcome.hasLostAccess) read.amend(() => ({ kind: 'forbidden' }));
-      if (!outcome.isFinished && !outcome.isRefused) return;
+      // What he wrote is in its form. Where that does not open any more, it stays in sight until he gives it up.
+      const isReturned = outcome.isRefused && machine && !outcome.hasLostAccess && (await letGo(command));
+      if (outcome.isFinished) return finish(command);
+      if (!isReturned) return;
       setPending(null);
       void read.refresh();
-      if (outcome.isRefused) return setDoor(command.door === 'keep' ? null : command.door);
-      setDoor(null);
-      // Also of a command that was begun before the application ended: its form is not open.
-      EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, command.door) }).clear();
-      setShowsMore(false);
+      setDoor(command.door === 'keep' ? null : command.door);
     });
+
+  /** Answers whether the phone could. */
+  const letGo = (command: SiteMachineCommand) =>
+    siteMachinePendingCommands.giveUp(command, command).then(
+      () => true,
+      () => false,
+    );
+
+  function finish({ door: finished }: SiteMachineCommand): void {
+    setPending(null);
+    void read.refresh();
+    setDoor(null);
+    // Also of a command that was begun before the application ended: its form is not open.
+    EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(equipmentId, finished) }).clear();
+    setShowsMore(false);
+  }
 
   function submit(chosen: Door): void {
     if (!machine || !site || pending !== null || !isFilledIn(chosen, form)) return;
@@ -79,6 +97,8 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     tasks,
     pending,
     kept,
+    isRefused,
+    giveUp: (command: SiteMachineCommand) => run(async () => (await letGo(command)) && finish(command)),
     send,
     submit,
     door,
