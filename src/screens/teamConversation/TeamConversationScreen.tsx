@@ -7,6 +7,7 @@ import { AlertText, chatLayout, IconControl, MessageInput } from '@/components/c
 import { goBack } from '@/components/goBack';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { oneParam } from '../routeParams';
@@ -72,14 +73,11 @@ function TeamChat({ teamId }: { teamId: string | undefined }) {
 
 function TeamHeader({ team, teamPage, isSending, openTeam }: TeamChatState) {
   const { copy } = useMobileCopy();
+  const leave = team ? () => openTeam(null) : goBack;
+  useBackKeyWhile(true, () => isSending || leave());
   return (
     <View style={chatLayout.header}>
-      <IconControl
-        icon="chevron-back"
-        accessibilityLabel={copy('Înapoi')}
-        disabled={isSending}
-        onPress={team ? () => openTeam(null) : goBack}
-      />
+      <IconControl icon="chevron-back" accessibilityLabel={copy('Înapoi')} disabled={isSending} onPress={leave} />
       <View style={layout.grow}>
         <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
           {team ? team.title || teamPage?.title || copy('Echipa') : copy('Echipele mele')}

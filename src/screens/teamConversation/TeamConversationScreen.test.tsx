@@ -1,0 +1,33 @@
+import { act, screen } from '@testing-library/react-native';
+import { router } from 'expo-router';
+import { press, showSignedIn } from '@/components/testing';
+import { offerBackKey } from '@/platform/simulated/backKey';
+import { convex } from '@/services/foundation/convex';
+import { TeamConversationScreen } from './TeamConversationScreen';
+
+jest.mock('expo-router', () => ({
+  router: { back: jest.fn(), canGoBack: () => true },
+  useLocalSearchParams: () => ({}),
+}));
+jest.mock('@/hooks/useBackendConnected', () => ({ useBackendConnected: () => true }));
+jest.mock('@/services/mobileAgent/bridge', () => ({ listMobileAgentRelease1TeamReplies: async () => [] }));
+
+test.each<[string, () => unknown]>([
+  ['arrow', () => press('Înapoi')],
+  ['phone’s key', () => act(() => expect(offerBackKey()).toBe(true))],
+])('from a team’s messages the %s leads to the teams, and from there out', async (_, goBack) => {
+  jest.mocked(router.back).mockClear();
+  const answer = { page: [{ id: 'zidari', title: 'Zidarii' }], isDone: true };
+  jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
+    localQueryResult: () => (name.includes('listChannels') ? answer : undefined) as never,
+    onUpdate: () => () => undefined,
+  }));
+  await showSignedIn(<TeamConversationScreen />);
+  await press('Zidarii');
+  screen.getByRole('header', { name: 'Zidarii' });
+  await goBack();
+  screen.getByRole('header', { name: 'Echipele mele' });
+  expect(router.back).not.toHaveBeenCalled();
+  await goBack();
+  expect(router.back).toHaveBeenCalledTimes(1);
+});
