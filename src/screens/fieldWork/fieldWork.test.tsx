@@ -19,7 +19,7 @@ import type {
 import { alertService } from '@/services/feedback/alertService';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
-import { CAPTURES } from '@/services/foundation/captures';
+import { CAPTURES, PHOTO_GONE } from '@/services/foundation/captures';
 import { convex } from '@/services/foundation/convex';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
@@ -583,6 +583,16 @@ test('photos of a task that was taken from him outlast the end of his session, a
     [ceiling, 6],
     [ceiling, 6],
   ]);
+});
+
+test('a photo of a task that was taken from him is told of when it is no longer on the phone, and his words wait', async () => {
+  const photos = [{ uri: `${files.cacheDirectory()}gone.jpg`, evidenceId: 'gone', state: 'ready' }];
+  await enteredDrafts.save({ ...BOGDAN, form: 'photos', subject: 'zid' }, { value: photos });
+  subjects = [['task', 'zid', { status: 'cancelled' }]];
+  await showDetail('task', 'zid');
+  await press('Scrie-i biroului');
+  await sees(PHOTO_GONE);
+  expect(router.push).not.toHaveBeenCalled();
 });
 
 test('what he had begun to write before his task was given to somebody else is told of in the list, to him alone', async () => {

@@ -1,11 +1,13 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
+import { files } from '#platform/files';
 import { Button } from '@/components/Button';
 import { PhotoTile } from '@/components/fieldWork/PhotoTile';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { PHOTO_GONE } from '@/services/foundation/captures';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import {
   conversationDraftService,
@@ -40,6 +42,7 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
   const bringToOffice = async () => {
     const target = { worker: session, destination: { threadId: OFFICE_THREAD_ID } };
     for (const { uri, takenAt = officeTime.now() } of photos) {
+      if (!(await files.exists(uri))) return complain(PHOTO_GONE);
       const isStored = await sendTakenPhoto(target, uri, takenAt);
       if (!isStored && session.token() === null) return;
       task.photos.remove(uri);
