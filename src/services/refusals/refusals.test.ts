@@ -3,7 +3,7 @@ import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
 import { until } from '@simulator/testing/until';
-import type { FieldActionType } from '@/database/mobileAgentV1';
+import { type FieldActionType, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
@@ -93,6 +93,8 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
     expect(await listMobileAgentRelease1FieldActions(actionType)).toMatchObject([{ failureDisposition: 'permanent' }]),
   );
 
+  // As after five hundred newer ones.
+  jest.spyOn(mobileAgentV1Store, 'listFieldActions').mockResolvedValueOnce([]);
   expect(await reopenRefused(id)).toEqual(expect.any(String));
   expect(await toSend[actionType]!()).toMatchObject({ payload, corrects: id });
   const correct = (operationId?: string) =>

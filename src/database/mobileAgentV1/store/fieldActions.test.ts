@@ -116,17 +116,30 @@ test.each<[string, Partial<FieldActionReceipt>]>([
   expect(await store.getFieldAction(ME, 'a')).toMatchObject({ state: 'processing', claimedBy: owner });
 });
 
-test("lists the newest actions oldest first with all that the server lacks, and finds a task's latest steps", async () => {
-  const { store, db } = await openWithLeasedAction();
-  await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt: fieldReceipt('a', { status: 'rejected' }) });
+test("lists the newest actions oldest first, and finds a task's latest steps", async () => {
+  const { store } = await openTestStore();
   const payload = { eventType: 'steps_submitted_v1' };
   await store.enqueueFieldAction(fieldAction('start', { occurredAt: officeTime.told(NOW + 1) }));
   for (const id of ['z', 'steps']) await store.enqueueFieldAction(fieldAction(id, { payload }));
-  await db.run("UPDATE field_action_outbox_v1 SET state = 'done' WHERE state = 'pending'");
-  const listed = (await store.listFieldActions(ME, 2)).map(({ operationId }) => operationId);
-  expect(listed).toEqual(['a', 'steps', 'start']);
+  expect(await store.listFieldActions(ME, 2)).toMatchObject([{ operationId: 'steps' }, { operationId: 'start' }]);
   expect(await store.getLatestTaskStepsAction(ME, 'task')).toMatchObject({ operationId: 'steps' });
   expect(await store.getLatestTaskStepsAction(ME, 'other')).toBeNull();
+});
+
+test('lists all that the server lacks, but no old ticks, which others have replaced', async () => {
+  const { store } = await openWithLeasedAction();
+  await store.enqueueFieldAction(fieldAction('steps', { payload: { eventType: 'steps_submitted_v1' } }));
+  await store.claimFieldActions({ scope: ME, owner });
+  for (const id of ['a', 'steps']) {
+    await store.applyFieldActionReceipt({ operationId: id, owner, receipt: fieldReceipt(id, { status: 'rejected' }) });
+  }
+  await store.enqueueFieldAction(fieldAction('sent'));
+  await store.claimFieldActions({ scope: ME, owner });
+  await store.applyFieldActionReceipt({ operationId: 'sent', owner, receipt: fieldReceipt('sent') });
+  await store.enqueueFieldAction(fieldAction('waiting'));
+  const listed = async (scope: typeof ME) =>
+    (await store.listUndeliveredFieldActions(scope)).map(({ operationId }) => operationId);
+  expect([await listed(ME), await listed(COLLEAGUE)]).toEqual([['a', 'waiting'], []]);
 });
 
 test("a snapshot only moves forward, and a deleted subject's is listed on request", async () => {

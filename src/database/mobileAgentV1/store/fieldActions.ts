@@ -2,7 +2,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { demand } from '@/utils/importValues';
 import { isFilled } from '@/utils/plainData';
 import { type OfficeMoment, officeTime } from '@/utils/time';
-import { allEqual, type Columns, sqlList } from '../../sql';
+import { allEqual, type Columns, listRows, sqlList } from '../../sql';
 import { AGENT_STATES, mayWaitBehind, REPORT_EVENT, STEPS_EVENT } from '../states';
 import { FIELD_ACTION_TYPES, isOneOf } from '../typeLists';
 import type {
@@ -250,16 +250,29 @@ export async function getLatestTaskStepsAction(
   return row && mapFieldAction(row);
 }
 
-/** The newest ones and all that the server does not have, oldest first. */
+/** The newest ones, oldest first. */
 export async function listFieldActions(source: ConnectionSource, scope: MobileAgentScope, limit = 500) {
   assertScope(scope);
   const db = await source.getDb();
-  const owner = ownerColumns(scope);
-  const own = `FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)}`;
-  const rows = await db.all<Columns>(
-    `SELECT * ${own} AND (state <> 'done' OR rowid IN (SELECT rowid ${own} ORDER BY ${NEWEST_FIRST} LIMIT ?))
-      ORDER BY ${NEWEST_FIRST}`,
-    [...Object.values(owner), ...Object.values(owner), boundedCount(limit, MOST_LISTED)],
+  const rows = await listRows(
+    db,
+    FIELD_ACTIONS.table,
+    ownerColumns(scope),
+    NEWEST_FIRST,
+    boundedCount(limit, MOST_LISTED),
   );
   return rows.reverse().map(mapFieldAction);
+}
+
+/** All that the server does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing. */
+export async function listUndeliveredFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
+  assertScope(scope);
+  const db = await source.getDb();
+  const owner = ownerColumns(scope);
+  const rows = await db.all<Columns>(
+    `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state <> 'done'
+      AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}) ORDER BY created_at, rowid`,
+    Object.values(owner),
+  );
+  return rows.map(mapFieldAction);
 }

@@ -91,6 +91,7 @@ export class MobileAgentV1Store {
   readonly getFieldAction = this.bind(fieldActions.getFieldAction);
   readonly getLatestTaskStepsAction = this.bind(fieldActions.getLatestTaskStepsAction);
   readonly listFieldActions = this.bind(fieldActions.listFieldActions);
+  readonly listUndeliveredFieldActions = this.bind(fieldActions.listUndeliveredFieldActions);
 
   readonly getConversationMediaCache = this.bind(mediaCache.getConversationMediaCache);
   readonly putConversationMediaCache = this.bind(mediaCache.putConversationMediaCache);

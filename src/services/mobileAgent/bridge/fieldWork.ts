@@ -36,10 +36,14 @@ export async function giveUpMobileAgentRelease1FieldAction(operationId: string):
   if (session) await store.giveUpRefusedFieldAction(session, operationId);
 }
 
-/** Out of the newest, oldest first; without what was refused and has been corrected. */
+/** The newest and all that the server does not have, oldest first; without what was refused and has been corrected. */
 export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {
   const session = await getRelease1Session();
-  const actions = session ? await store.listFieldActions(session, FIELD_ACTIONS_LISTED) : [];
+  if (!session) return [];
+  const undelivered = await store.listUndeliveredFieldActions(session);
+  const newest = await store.listFieldActions(session, FIELD_ACTIONS_LISTED);
+  const known = new Set(newest.map(({ operationId }) => operationId));
+  const actions = [...undelivered.filter(({ operationId }) => !known.has(operationId)), ...newest];
   return withoutCorrected(actions.filter((action) => !actionType || action.actionType === actionType));
 }
 
