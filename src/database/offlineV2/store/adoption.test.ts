@@ -146,6 +146,8 @@ test('a visit that the office takes back does not go on here, unless this phone 
   expect(await store.endMirroredVisits(OWNER)).toBe(0);
   await withdraw(ON_SERVER.serverEntryId);
   expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  // An answer of before comes late.
+  await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('visit_not_active');
   expect(await entries()).toEqual([]);
 
   await store.commitCheckIn(checkIn('in'));

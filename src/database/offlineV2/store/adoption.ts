@@ -174,6 +174,8 @@ export async function mirrorServerCheckIn(
   const now = context.now();
   if (await hasLeftSince(database, [companyId, workerId, now], { projectId, checkInTs }))
     throw new Error(VISIT_NOT_ACTIVE);
+  // The answer that told of it is older than what the phone has copied since.
+  if (await isWithdrawn(database, serverEntryId)) throw new Error(VISIT_NOT_ACTIVE);
   // It comes with the copy, which no phone takes that has a visit already.
   if (await isWaitingForCopy(database, { companyId, workerId })) throw new Error(VISIT_NOT_ACTIVE);
 
@@ -292,6 +294,16 @@ async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Pro
     for (const visit of withdrawn) await removeVisit(database, visit);
     return withdrawn.length;
   });
+}
+
+async function isWithdrawn(database: SqliteConnection, serverEntryId: string): Promise<boolean> {
+  await prepareOfficialAttendanceTables(database);
+  const found = await runQueuedRead(database, () =>
+    database.first(`SELECT 1 FROM official_attendance_mirror o WHERE o.entry_id = ? AND ${isTakenBack('o')}`, [
+      serverEntryId,
+    ]),
+  );
+  return found !== null;
 }
 
 async function hasOpenVisit(database: SqliteConnection, { companyId, workerId }: Worker): Promise<boolean> {
