@@ -315,7 +315,7 @@ class Workday {
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
     const isByKiosk = this.kiosk !== null && (stay.by === 'kiosk' || stay.by === 'core');
-    stay.leftUnwatched = this.isToldToEndIt() || (isByKiosk && progress.isLeftToHimself);
+    stay.leftUnwatched = this.isToldToEndIt() || (isByKiosk && (progress.isLeftToHimself || day.kind === 'atKiosk'));
     if (isByKiosk && !(passesKiosk && !progress.isLeftToHimself)) stay.isLeftByKiosk = await this.typePin(false);
     else if (!isByKiosk && (stay.by !== 'core' || stay.leftUnwatched)) await this.tap(false);
     else if (this.isToldToEndIt('too early')) await this.tapOnce();
