@@ -56,7 +56,7 @@ export const fieldListTexts = {
   'Ultima utilizare': 'Last used',
   'Raport de lucrare': 'Task report',
   'Pași bifați': 'Ticked steps',
-  'Ce ai scris despre o lucrare nu a ajuns la birou.': 'What you wrote about a task has not reached the office.',
+  'Ce ai pregătit pentru o lucrare nu a ajuns la birou.': 'What you prepared for a task has not reached the office.',
   Problemă: 'Problem',
   'Înregistrare în jurnal': 'Journal entry',
   'Ore la utilaj': 'Machine hours',

@@ -595,20 +595,30 @@ test('a photo of a task that was taken from him is told of when it is no longer 
   expect(router.push).not.toHaveBeenCalled();
 });
 
-test('what he had begun to write before his task was given to somebody else is told of in the list, to him alone', async () => {
-  await showDetail('task', 'zid');
-  await type('Observație sau blocaj', 'Lipsește cimentul');
-  await act(async () => screen.unmount());
-  const [task] = snapshots();
-  agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
-    asked?.includeDeleted ? [{ ...task!, payload: {}, deletedAt: clock.now() }] : [],
-  );
-  await showSignedIn(<TerenScreen />);
-  fireEvent.press(await sees('Lipsește cimentul'));
-  expect(router.push).toHaveBeenCalledWith('/teren-detaliu?subjectType=task&subjectId=zid');
-  signInAnother();
-  expect(screen.queryByText('Lipsește cimentul')).toBeNull();
-});
+test.each<[string, string, unknown, string]>([
+  ['begun to write', 'task_note', 'Lipsește cimentul', 'Lipsește cimentul'],
+  [
+    'photographed',
+    'photos',
+    [{ uri: 'file:///zid.jpg', evidenceId: 'zid', state: 'ready' }],
+    'Ce ai pregătit pentru o lucrare nu a ajuns la birou.',
+  ],
+])(
+  'what he had %s before his task was given to another is told of in the list, to him alone',
+  async (_, form, value, told) => {
+    await enteredDrafts.save({ ...BOGDAN, form, subject: 'zid' }, { value });
+    signInAs(BOGDAN);
+    const [task] = snapshots();
+    agent.listMobileAgentRelease1FieldSubjects.mockImplementation(async (asked) =>
+      asked?.includeDeleted ? [{ ...task!, payload: {}, deletedAt: clock.now() }] : [],
+    );
+    await showSignedIn(<TerenScreen />);
+    fireEvent.press(await sees(told));
+    expect(router.push).toHaveBeenCalledWith('/teren-detaliu?subjectType=task&subjectId=zid');
+    signInAnother();
+    expect(screen.queryByText(told)).toBeNull();
+  },
+);
 
 test.each(['he had not saved when the application ended', 'the server refused'])(
   'ticks that %s are there on the list that the office has changed, and go before his report',

@@ -7,6 +7,7 @@ import { fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { isUnseen } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { PHOTO_GONE } from '@/services/foundation/captures';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import {
@@ -35,8 +36,7 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
   const { session, snapshot, complain, run } = detail;
   const typedHours = task.hours.isTyped && `${copy('Ore la lucrarea asta')}: ${task.hours.text}`;
   const written = [task.note.trim(), typedHours].filter(Boolean).join('\n');
-  // Those of a returned report are at the office. It sees no others, also where the server has them: they came with no report.
-  const photos = task.photos.photos.filter(({ uri, evidenceId }) => uri !== evidenceId);
+  const photos = task.photos.photos.filter(isUnseen);
   if (!(written || photos.length > 0) || !isCompleteOwner(session)) return null;
 
   const bringToOffice = async () => {

@@ -58,7 +58,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
           detail={note}
           icon="create-outline"
           route={`/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(taskId)}`}
-          title={copy('Ce ai scris despre o lucrare nu a ajuns la birou.')}
+          title={copy('Ce ai pregătit pentru o lucrare nu a ajuns la birou.')}
         />
       ))}
       <WorkerListFilters items={filters} onSelect={screen.setFilter} selected={screen.filter} />

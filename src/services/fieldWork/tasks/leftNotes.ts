@@ -3,15 +3,17 @@ import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bri
 import { isCompleteOwner, type SessionOwner } from '@/store/authStore';
 import { trimmedOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
+import { isUnseen, type LucrarePhoto } from './lucrarePhoto';
 
 const TOLD_FOR_MS = 14 * 86_400_000;
 
 export interface LeftNote {
   taskId: string;
-  note: string;
+  /** Absent where he has only photographed. */
+  note?: string;
 }
 
-/** What a worker had begun to write about tasks that were given to others since: his list leads to them no more. */
+/** What a worker had begun to write or photographed for tasks that were given to others since: his list leads to them no more. */
 export async function readLeftNotes(owner: SessionOwner): Promise<LeftNote[]> {
   if (!isCompleteOwner(owner)) return [];
   const { companyId, workerId } = owner;
@@ -20,9 +22,11 @@ export async function readLeftNotes(owner: SessionOwner): Promise<LeftNote[]> {
   const left = tasks.flatMap(({ subject, deletedAt }) => ((deletedAt ?? 0) > toldSince ? subject.subjectId : []));
   const notes = await Promise.all(
     left.map(async (taskId) => {
-      const { value } = await enteredDrafts.load({ companyId, workerId, form: 'task_note', subject: taskId });
-      return { taskId, note: trimmedOrNull(value) };
+      const load = (form: string) => enteredDrafts.load({ companyId, workerId, form, subject: taskId });
+      const [written, { value: photos = [] }] = await Promise.all([load('task_note'), load('photos')]);
+      const note = trimmedOrNull(written.value) ?? undefined;
+      return note || (photos as LucrarePhoto[]).some(isUnseen) ? [{ taskId, note }] : [];
     }),
   );
-  return notes.flatMap(({ taskId, note }) => (note ? { taskId, note } : []));
+  return notes.flat();
 }

@@ -15,6 +15,9 @@ export interface LucrarePhoto {
   takenAt?: OfficeTime;
 }
 
+/** The office has those of a returned report. It sees no other before a report names it, also where the server has it. */
+export const isUnseen = ({ uri, evidenceId }: LucrarePhoto) => uri !== evidenceId;
+
 /** Answers the evidence id. `taskId` is whatever the photo is of. */
 export type LucrarePhotoUpload = (photo: {
   session: CapturedSession;
