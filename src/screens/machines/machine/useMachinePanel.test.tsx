@@ -76,6 +76,7 @@ test.each([
 
 test.each([
   ['while it is sent', { kind: 'ready', machine: MACHINE }, 'not_site_boss'],
+  ['while its page is open', { kind: 'ready', machine: MACHINE }, 'site_machine_project_changed'],
   ['before', { kind: 'forbidden' }, 'stale_revision'],
 ])(
   'what he wrote of a machine that was taken from his site %s stays in sight until he gives it up',
@@ -83,7 +84,7 @@ test.each([
     const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
     const payload = { reason: 'Frâna nu ține', occurredAt: 1, expectedRevision: 0 };
     await siteMachinePendingCommands.prepare(scope, newCommand(scope, 's', 'defect', payload));
-    jest.spyOn(singleCalls, 'query').mockResolvedValue(answer);
+    jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'forbidden' }).mockResolvedValueOnce(answer);
     jest.spyOn(singleCalls, 'mutation').mockRejectedValue(Object.assign(new Error('Uncaught'), { data: { code } }));
     await showSignedIn(<SiteMachineBossPanel scope={scope} />);
     await press('Reîncearcă trimiterea');

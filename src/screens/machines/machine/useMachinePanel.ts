@@ -55,14 +55,13 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
       const outcome = await sendCommand({ command, isKept: command === pending, session, show: setPending });
       if (!outcome) return;
       setMessage(outcome.message);
-      setRefused(!!outcome.isRefused);
       if (outcome.hasLostAccess) read.amend(() => ({ kind: 'forbidden' }));
-      // What he wrote is in its form. Where that does not open any more, it stays in sight until he gives it up.
-      const isReturned = outcome.isRefused && machine && !outcome.hasLostAccess && (await letGo(command));
       if (outcome.isFinished) return finish(command);
-      if (!isReturned) return;
+      if (!outcome.isRefused) return;
+      // What he wrote is in its form. Where that does not open any more, it stays in sight until he gives it up.
+      const hasForm = !outcome.hasLostAccess && (await read.refresh())?.kind === 'ready';
+      if (!hasForm || !(await letGo(command))) return setRefused(true);
       setPending(null);
-      void read.refresh();
       setDoor(command.door === 'keep' ? null : command.door);
     });
 
