@@ -126,16 +126,15 @@ test("lists the newest actions oldest first, and finds a task's latest steps", a
   expect(await store.getLatestTaskStepsAction(ME, 'other')).toBeNull();
 });
 
-test('lists all that the server lacks, but no old ticks, which others have replaced', async () => {
+test('lists all that the office lacks, but no ticks, which others may have replaced', async () => {
   const { store } = await openWithLeasedAction();
+  for (const id of ['sent', 'reviewed']) await store.enqueueFieldAction(fieldAction(id));
   await store.enqueueFieldAction(fieldAction('steps', { payload: { eventType: 'steps_submitted_v1' } }));
   await store.claimFieldActions({ scope: ME, owner });
-  for (const id of ['a', 'steps']) {
-    await store.applyFieldActionReceipt({ operationId: id, owner, receipt: fieldReceipt(id, { status: 'rejected' }) });
+  const answers = { a: 'rejected', steps: 'rejected', sent: 'accepted', reviewed: 'review_required' } as const;
+  for (const [operationId, status] of Object.entries(answers)) {
+    await store.applyFieldActionReceipt({ operationId, owner, receipt: fieldReceipt(operationId, { status }) });
   }
-  await store.enqueueFieldAction(fieldAction('sent'));
-  await store.claimFieldActions({ scope: ME, owner });
-  await store.applyFieldActionReceipt({ operationId: 'sent', owner, receipt: fieldReceipt('sent') });
   await store.enqueueFieldAction(fieldAction('waiting'));
   const listed = async (scope: typeof ME) =>
     (await store.listUndeliveredFieldActions(scope)).map(({ operationId }) => operationId);

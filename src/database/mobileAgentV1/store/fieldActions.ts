@@ -264,14 +264,15 @@ export async function listFieldActions(source: ConnectionSource, scope: MobileAg
   return rows.reverse().map(mapFieldAction);
 }
 
-/** All that the server does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing. */
+/** All that the office does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing. */
 export async function listUndeliveredFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
   assertScope(scope);
   const db = await source.getDb();
   const owner = ownerColumns(scope);
   const rows = await db.all<Columns>(
     `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state <> 'done'
-      AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}) ORDER BY created_at, rowid`,
+      AND server_receipt_status IS NOT 'review_required' AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION})
+      ORDER BY created_at, rowid`,
     Object.values(owner),
   );
   return rows.map(mapFieldAction);
