@@ -188,13 +188,16 @@ describe('a form that was begun', () => {
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
   });
 
-  test('before a leave is there after it, with its own day', async () => {
+  test('before a leave is there after it, with its own day, and other work in its place is today’s', async () => {
     const dayKey = addDaysToKey(todayDayKey(), -9);
     await quantityDrafts.save(BOGDAN, { ...begun, dayKey });
     await showSignedIn(<CantitatiScreen />);
     await become(BOGDAN, 'sef_santier');
     await screen.findByDisplayValue('2,5');
     expect(screen.getByRole('radio', { name: `Ziua ${dayWords(dayKey)}` })).toBeChecked();
+    await press('Alege alt articol');
+    await press('01 Zid la Bloc');
+    expect(screen.getByRole('radio', { name: 'Ziua azi' })).toBeChecked();
   });
 
   test('is empty when the chief comes back to it after he has saved it on a second screen', async () => {

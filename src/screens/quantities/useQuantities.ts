@@ -56,6 +56,10 @@ export interface Notice {
 
 const NONE: never[] = [];
 
+/** A day that was chosen today is likely that of the next quantity, too. */
+const nextForm = ({ refused, dayKey, meant }: QuantityForm) =>
+  emptyForm(refused || toRomaniaDateKey(meant?.at) !== todayDayKey() ? undefined : dayKey);
+
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
 /** One chief's quantities: whoever signs in next gets a screen of his own. */
@@ -108,10 +112,7 @@ export function useQuantities(showForm: () => void) {
     setForm((last) => ({ ...last, ...patch }));
   }
   function clear(): void {
-    // A day that was chosen today is likely that of the next quantity, too.
-    setForm(({ refused, dayKey, meant }) =>
-      emptyForm(refused || toRomaniaDateKey(meant?.at) !== todayDayKey() ? undefined : dayKey),
-    );
+    setForm(nextForm);
     setQuery('');
   }
   /** Also those of a refused quantity that is gone: the form keeps them, and could not be saved without their files. */
@@ -174,11 +175,13 @@ export function useQuantities(showForm: () => void) {
     form,
     change,
     chooseDay: (dayKey: string) => change({ dayKey }),
-    /** Instead of the line that was refused he has other work in mind: it is today's, and corrects nothing. */
+    /** He has other work in mind: it corrects nothing, and an old day stays only with its photos. */
     dropLine: () =>
-      setForm((last) =>
-        last.refused && last.refused.lineCode === last.line?.lineCode ? emptyForm() : { ...last, line: null },
-      ),
+      setForm((last) => {
+        const { refused, line, photoUris } = last;
+        const isOther = refused ? refused.lineCode === line?.lineCode : photoUris.length === 0;
+        return isOther ? nextForm(last) : { ...last, line: null };
+      }),
     days: daysToChoose(offeredDayKeys(), form),
     choosable,
     assessment,
