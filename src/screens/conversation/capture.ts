@@ -6,6 +6,7 @@ import { addressOfSealedFile } from '@/platform/sealedFiles';
 import { alertService } from '@/services/feedback/alertService';
 import { keepCapture, letGo, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import {
+  type ConversationPhotoInput,
   getMobileAgentRelease1VerifiedEvidence,
   recordMobileAgentRelease1WorkerConversationPhoto,
   recordMobileAgentRelease1WorkerPhotoProof,
@@ -111,10 +112,17 @@ async function sizeOf(photoUri: string): Promise<{ width: number; height: number
 
 type MediaTarget = Pick<Capture, 'worker' | 'destination'>;
 
-/** One that was taken before, for which only its file tells how large it is. Answers whether it is stored. */
-export function sendTakenPhoto({ worker, destination }: MediaTarget, uri: string, takenAt: OfficeTime) {
+/**
+ * One that was taken before, for which only its file tells how large it is. It stands in the conversation under the time of
+ * this call, unless he had sent it earlier. Answers whether it is stored.
+ */
+export function sendTakenPhoto(
+  { worker, destination }: MediaTarget,
+  uri: string,
+  times: Pick<ConversationPhotoInput, 'capturedAt' | 'occurredAt'>,
+) {
   return storeCapture(uri, { worker, failure: NOT_SAVED }, async (photoUri) => {
-    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), capturedAt: takenAt, occurredAt: takenAt };
+    const photo = { worker, photoUri, ...(await sizeOf(photoUri)), ...times };
     return recordMobileAgentRelease1WorkerConversationPhoto({ ...photo, ...destination });
   });
 }
@@ -132,5 +140,6 @@ export async function sendLeftPhoto({ worker, refresh }: LeftPhotoLink): Promise
     return letGo(photoUri);
   }
   const { destination, openedAt } = details;
-  if (await sendTakenPhoto({ worker, destination }, photoUri, openedAt)) await refresh().catch(() => undefined);
+  const times = { capturedAt: openedAt, occurredAt: openedAt };
+  if (await sendTakenPhoto({ worker, destination }, photoUri, times)) await refresh().catch(() => undefined);
 }

@@ -552,7 +552,7 @@ test.each(['given to somebody else', 'cancelled'])(
   },
 );
 
-test('photos of a task that was taken from him outlast the end of his session, and each goes once, as of its own time', async () => {
+test('photos of a task that was taken from him outlast the end of his session, and each goes once, as taken then and told now', async () => {
   const add = (name: string) => `${files.documentsDirectory()}${CAPTURES}${name}.jpg`;
   const [wall, ceiling] = [add('wall'), add('ceiling')];
   await files.makeDirectory(files.documentsDirectory() + CAPTURES);
@@ -578,11 +578,13 @@ test('photos of a task that was taken from him outlast the end of his session, a
   act(() => signInAs(BOGDAN));
   await press('Scrie-i biroului');
   await waitFor(() => expect(router.push).toHaveBeenCalledTimes(1), PATIENCE);
-  expect(record.mock.calls.map(([{ photoUri, capturedAt }]) => [photoUri, capturedAt])).toEqual([
-    [wall, 5],
-    [ceiling, 6],
-    [ceiling, 6],
-  ]);
+  expect(record.mock.calls.map(([{ photoUri, capturedAt, occurredAt }]) => [photoUri, capturedAt, occurredAt])).toEqual(
+    [
+      [wall, 5, undefined],
+      [ceiling, 6, undefined],
+      [ceiling, 6, undefined],
+    ],
+  );
 });
 
 test('a photo of a task that was taken from him is told of when it is no longer on the phone, and his words wait', async () => {

@@ -41,9 +41,9 @@ export function UnsentReport({ detail, task }: { detail: SubjectDetail; task: Ta
 
   const bringToOffice = async () => {
     const target = { worker: session, destination: { threadId: OFFICE_THREAD_ID } };
-    for (const { uri, takenAt = officeTime.now() } of photos) {
+    for (const { uri, takenAt: capturedAt = officeTime.now() } of photos) {
       if (!(await files.exists(uri))) return complain(PHOTO_GONE);
-      const isStored = await sendTakenPhoto(target, uri, takenAt);
+      const isStored = await sendTakenPhoto(target, uri, { capturedAt });
       if (!isStored && session.token() === null) return;
       task.photos.remove(uri);
     }
