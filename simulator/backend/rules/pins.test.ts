@@ -30,6 +30,7 @@ const KIOSKS: Record<string, string[]> = {
 const PHONES: Record<string, string[]> = {
   'no phone': [],
   'a phone that stays at the site': ['07:02', '16:03'],
+  'a phone that stays at the site, and saw him queue at the gate': ['06:54', '16:03'],
   'a phone, and lunch at home': ['07:02', '12:01', '12:29', '16:03'],
   'a phone that sees him stay after his last PIN': ['07:02', '16:25'],
 };
