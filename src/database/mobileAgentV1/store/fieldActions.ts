@@ -270,7 +270,7 @@ export async function listUndeliveredFieldActions(source: ConnectionSource, scop
   const db = await source.getDb();
   const owner = ownerColumns(scope);
   const rows = await db.all<Columns>(
-    `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state <> 'done'
+    `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state IN (${sqlList(AGENT_STATES.unfinished)})
       AND server_receipt_status IS NOT 'review_required' AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION})
       ORDER BY created_at, rowid`,
     Object.values(owner),
