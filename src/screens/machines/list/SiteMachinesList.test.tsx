@@ -23,7 +23,7 @@ async function keepHours(owner: typeof chief, equipmentId: string, hoursUsed: nu
   await siteMachinePendingCommands.prepare(scope, command);
 }
 
-test('hours that were written without a network are found again after their machine has left the site', async () => {
+test('hours that were written without a network stay in sight, also after their machine has left the site', async () => {
   await keepHours(chief, 'mixer:2', 7);
   await keepHours(chief, 'digger', 5);
   await keepHours({ ...chief, workerId: 'another' }, 'crane', 3);
@@ -32,6 +32,7 @@ test('hours that were written without a network are found again after their mach
   await showSignedIn(<SiteMachinesList onOpen={open} />);
   await screen.findByText('digger');
   await press(/Notez orele.*Ore: 7/s);
-  expect(open.mock.calls).toEqual([['mixer:2']]);
-  expect(screen.queryAllByText(/Ore: [35]/)).toHaveLength(0);
+  await press(/Notez orele.*digger/s);
+  expect(open.mock.calls).toEqual([['mixer:2'], ['digger']]);
+  expect(screen.queryAllByText(/Ore: 3/)).toHaveLength(0);
 });

@@ -28,24 +28,28 @@ interface ListProps {
 export function SiteMachinesList({ onOpen }: ListProps) {
   const { copy } = useMobileCopy();
   const { machines, waiting } = useSiteMachines();
-  const detailOf = (command: SiteMachineCommand) =>
-    [copy('Așteaptă confirmarea serverului.'), ...commandLines(command, null, [])].join('\n');
+  const rows = machines.answer?.kind === 'ready' ? machines.answer.rows : [];
+  const detailOf = (command: SiteMachineCommand) => {
+    const machine = rows.find(({ equipmentId }) => equipmentId === command.equipmentId);
+    // One that has left the chief's sites has no name here: what he wrote tells which it was.
+    const about = machine ? [machineTitle(machine)] : commandLines(command, null, []);
+    return [copy('Așteaptă confirmarea serverului.'), ...about].join('\n');
+  };
   return (
     <>
-      {machines.state !== 'loading' &&
-        waiting?.map((command) => (
-          <View key={command.operationId} style={layout.card}>
-            <ListRow
-              dark
-              isLast
-              ion="construct-outline"
-              title={copy(DOORS[command.door].label)}
-              detail={detailOf(command)}
-              detailPlacement="below"
-              onPress={() => onOpen(command.equipmentId)}
-            />
-          </View>
-        ))}
+      {waiting?.map((command) => (
+        <View key={command.operationId} style={layout.card}>
+          <ListRow
+            dark
+            isLast
+            ion="construct-outline"
+            title={copy(DOORS[command.door].label)}
+            detail={detailOf(command)}
+            detailPlacement="below"
+            onPress={() => onOpen(command.equipmentId)}
+          />
+        </View>
+      ))}
       <Machines read={machines} onOpen={onOpen} />
     </>
   );

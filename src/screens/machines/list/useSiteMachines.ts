@@ -14,10 +14,5 @@ export function useSiteMachines() {
   const waiting = useRead(key, async () => (isCompleteOwner(session) ? siteMachinePendingCommands.list(session) : []), {
     isPaused,
   });
-  const rows = machines.answer?.kind === 'ready' ? machines.answer.rows : [];
-  return {
-    machines,
-    /** Their machine has left the chief's sites, or cannot be read: nothing else would tell of them. */
-    waiting: waiting.answer?.filter(({ equipmentId }) => !rows.some((row) => row.equipmentId === equipmentId)),
-  };
+  return { machines, waiting: waiting.answer };
 }
