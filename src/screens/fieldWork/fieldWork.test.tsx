@@ -600,6 +600,12 @@ test('a photo of a task that was taken from him is told of when it is no longer 
 test.each<[string, string, unknown, string]>([
   ['begun to write', 'task_note', 'Lipsește cimentul', 'Lipsește cimentul'],
   [
+    'typed the hours of',
+    'task_hours',
+    { text: '3,5', day: null },
+    'Ce ai pregătit pentru o lucrare nu a ajuns la birou.',
+  ],
+  [
     'photographed',
     'photos',
     [{ uri: 'file:///zid.jpg', evidenceId: 'zid', state: 'ready' }],

@@ -9,11 +9,11 @@ const TOLD_FOR_MS = 14 * 86_400_000;
 
 export interface LeftNote {
   taskId: string;
-  /** Absent where he has only photographed. */
+  /** Absent where he has only photographed, or told his hours. */
   note?: string;
 }
 
-/** What a worker had begun to write or photographed for tasks that were given to others since: his list leads to them no more. */
+/** What a worker had prepared for tasks that were given to others since: his list leads to them no more. */
 export async function readLeftNotes(owner: SessionOwner): Promise<LeftNote[]> {
   if (!isCompleteOwner(owner)) return [];
   const { companyId, workerId } = owner;
@@ -23,9 +23,12 @@ export async function readLeftNotes(owner: SessionOwner): Promise<LeftNote[]> {
   const notes = await Promise.all(
     left.map(async (taskId) => {
       const load = (form: string) => enteredDrafts.load({ companyId, workerId, form, subject: taskId });
-      const [written, { value: photos = [] }] = await Promise.all([load('task_note'), load('photos')]);
+      const forms = [load('task_note'), load('task_hours'), load('photos')] as const;
+      const [written, hours, { value: photos = [] }] = await Promise.all(forms);
       const note = trimmedOrNull(written.value) ?? undefined;
-      return note || (photos as LucrarePhoto[]).some(isUnseen) ? [{ taskId, note }] : [];
+      const isLeft =
+        note || (hours.value as { text: string } | undefined)?.text || (photos as LucrarePhoto[]).some(isUnseen);
+      return isLeft ? [{ taskId, note }] : [];
     }),
   );
   return notes.flat();
