@@ -126,14 +126,20 @@ test("lists the newest actions oldest first, and finds a task's latest steps", a
   expect(await store.getLatestTaskStepsAction(ME, 'other')).toBeNull();
 });
 
-test('lists all that the office lacks, but no ticks, which others may have replaced', async () => {
+test('lists all that the office lacks, but nothing that another may have replaced', async () => {
   const { store } = await openWithLeasedAction();
   for (const id of ['sent', 'reviewed']) await store.enqueueFieldAction(fieldAction(id));
+  const { subject } = taskSnapshot(1, 'returned');
+  await store.enqueueFieldAction(fieldAction('reported anew', { subject }));
   await store.enqueueFieldAction(fieldAction('steps', { payload: { eventType: 'steps_submitted_v1' } }));
   await store.claimFieldActions({ scope: ME, owner });
-  const answers = { a: 'rejected', steps: 'rejected', sent: 'accepted', reviewed: 'review_required' } as const;
+  const refused = { a: 'rejected', steps: 'rejected', 'reported anew': 'rejected' } as const;
+  const answers = { ...refused, sent: 'accepted', reviewed: 'review_required' } as const;
   for (const [operationId, status] of Object.entries(answers)) {
     await store.applyFieldActionReceipt({ operationId, owner, receipt: fieldReceipt(operationId, { status }) });
+  }
+  for (const [revision, deletedAt] of [NOW, null].entries()) {
+    await store.upsertFieldSubjectSnapshot({ ...taskSnapshot(revision, 'returned'), scope: ME, deletedAt });
   }
   await store.enqueueFieldAction(fieldAction('waiting'));
   const listed = async (scope: typeof ME) =>

@@ -264,15 +264,18 @@ export async function listFieldActions(source: ConnectionSource, scope: MobileAg
   return rows.reverse().map(mapFieldAction);
 }
 
-/** All that the office does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing. */
+/**
+ * All that the office does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing.
+ * Without what was refused before its task came back to the worker, too: he has reported it anew since, or is asked to.
+ */
 export async function listUndeliveredFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
   assertScope(scope);
   const db = await source.getDb();
   const owner = ownerColumns(scope);
   const rows = await db.all<Columns>(
     `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state IN (${sqlList(AGENT_STATES.unfinished)})
-      AND server_receipt_status IS NOT 'review_required' AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION})
-      ORDER BY created_at, rowid`,
+      AND synced_at IS NULL AND server_receipt_status IS NOT 'review_required'
+      AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}) ORDER BY created_at, rowid`,
     Object.values(owner),
   );
   return rows.map(mapFieldAction);
