@@ -140,16 +140,21 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   // He may have left by his phone, and come by the kiosk right after. Whoever went home then comes again by his phone.
   if (what === 'came' && hadLeft && isStay && !isBackBy(next.seen.at + NOTICED_WITHIN_MS)) return what;
 
-  // Whoever types his PIN again within minutes still stands there.
-  const atKiosk = events.filter((one) => one.visit.witness === 'kiosk' && isSameMoment(one.seen.at, seen.at));
-  const apartMs = (one: Event<ToldVisit>) => Math.min(...atKiosk.map((pin) => Math.abs(one.seen.at - pin.seen.at)));
+  const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
   // Where it saw him stay, a lone PIN says that he is back from what he had told the kiosk, or leaves: whichever is nearer.
   const isToldBefore = (one: Event<ToldVisit>) =>
     one.visit.witness === 'kiosk' && one.what === 'left' && one.seen.at < seen.at;
   const departure = what === 'came' && !hadLeft && !isStay && events.findLast(isToldBefore);
   const withinMs = Math.max(NOTICED_WITHIN_MS, departure ? apartMs(departure) : 0);
-  return nearest && apartMs(nearest) <= withinMs ? nearest.what : what;
+  // Whoever types his PIN again within minutes still stands there.
+  const isSeenAtKiosk = events.some(
+    (one) =>
+      one.visit.witness === 'kiosk' &&
+      isSameMoment(one.seen.at, seen.at) &&
+      isSameMoment(one.seen.at, nearest?.seen.at ?? 0),
+  );
+  return nearest && (isSeenAtKiosk || apartMs(nearest) <= withinMs) ? nearest.what : what;
 }
 
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
