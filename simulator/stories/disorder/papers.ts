@@ -9,6 +9,7 @@ import { readTaskStepsSnapshot, stepsPayload } from '@/services/fieldWork/tasks/
 import { JournalDraftEditor } from '@/services/fieldWork/workerDailyLogs/journalDraftEditor';
 import { journalDraftCreateInput } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { recordDailyLog } from '@/services/fieldWork/workerDailyLogs/queued';
+import { letGo } from '@/services/foundation/captures';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
 import { materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
@@ -135,13 +136,15 @@ export const FORMS: Record<Paper, Form> = {
       if (number === null) return;
       const photoUri = `${files.cacheDirectory()}photo-${crypto.randomUuid()}.jpg`;
       await files.writeText(photoUri, wordsOf(number));
+      const photo = { photoUri, width: number, height: 1, capturedAt: officeTime.now() };
       await recordMobileAgentRelease1WorkerConversationPhoto({
         worker: captureSession(),
         threadId: OFFICE,
-        photoUri,
-        width: number,
-        height: 1,
-        capturedAt: officeTime.now(),
+        ...photo,
+      }).catch(async (error) => {
+        // Asked about it, he gives it up, and takes another one later.
+        await letGo(photoUri);
+        throw error;
       });
     },
     async list() {
