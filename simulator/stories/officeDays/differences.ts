@@ -106,7 +106,7 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   if (isTwice(reviews)) wrong.push(`the worker has the same in review twice: ${JSON.stringify(reviews)}`);
   // What a kiosk has recorded is not on his phone. There the calendar tells of it.
   const isOfKiosk = truth.stays.some(({ by, isLeftByKiosk }) => by === 'kiosk' || isLeftByKiosk);
-  const isDayAwaited = atOffice.length > 0 || office.hasBlockedHours();
+  const isDayAwaited = atOffice.length > 0 || office.hasUnpaidHours();
   const isSeen = isOfKiosk ? isDayInReview === isDayAwaited : visitsIn(reviews) === visitsIn(atOffice);
   if (!isSeen) {
     const read = JSON.stringify({ reviews, isDayInReview });

@@ -188,9 +188,9 @@ export class Office {
     return this.entries().some(({ breakMinutes, payrollStatus }) => breakMinutes || payrollStatus === 'rejected');
   }
 
-  /** It has yet to say whether it pays them. */
-  hasBlockedHours(): boolean {
-    return this.entries().some(({ payrollStatus }) => payrollStatus === 'blocked_review');
+  /** It has yet to say whether it pays them, or does not: the calendar tells both alike. */
+  hasUnpaidHours(): boolean {
+    return this.entries().some(({ payrollStatus }) => ['blocked_review', 'rejected'].includes(payrollStatus));
   }
 
   /** Visits that it has booked as his phone told them, which had marked that nothing proves them. */
