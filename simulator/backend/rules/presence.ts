@@ -146,7 +146,7 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   const isToldBefore = (one: Event<ToldVisit>) =>
     one.visit.witness === 'kiosk' && one.what === 'left' && one.seen.at < seen.at;
   const departure = what === 'came' && !hadLeft && !isStay && events.findLast(isToldBefore);
-  const withinMs = Math.max(NOTICED_WITHIN_MS, departure ? apartMs(departure) : 0);
+  const withinMs = departure ? apartMs(departure) : 0;
   // Whoever types his PIN again within minutes still stands there.
   const isSeenAtKiosk = events.some(
     (one) =>

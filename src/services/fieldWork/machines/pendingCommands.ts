@@ -74,7 +74,9 @@ export const siteMachinePendingCommands = {
     const keys = (await keyValue.getAllKeys()).filter((key) => key.startsWith(ofChief));
     const machines = new Set(keys.map((key) => key.slice(ofChief.length).split(':')[0]!));
     const scopes = [...machines].map((id) => ({ ...owner, equipmentId: decodeURIComponent(id) }));
-    return (await Promise.all(scopes.map(this.load))).flatMap((command) => command ?? []);
+    // One that cannot be read is told of on its machine's page, and hides no other.
+    const commands = await Promise.all(scopes.map((scope) => this.load(scope).catch(() => null)));
+    return commands.flatMap((command) => command ?? []);
   },
 
   /** Answers the command that now waits, which is an earlier one where there was one. */

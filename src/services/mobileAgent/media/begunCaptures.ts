@@ -10,7 +10,7 @@ export interface MediaCaptureRequest
 }
 
 // Sealing takes seconds on a cheap phone. What is noted here, a later process can finish.
-// Only the capture chain reads and writes it.
+// Only the capture chain writes it.
 const KEY = 'media_captures_begun_v1';
 
 export async function listBegunCaptures(store: MobileAgentV1Store): Promise<MediaCaptureRequest[]> {

@@ -124,7 +124,7 @@ test('who has finished is not at work any more on his phone, whatever waits ther
   expect(before).toBeLessThan(synced / 2);
 });
 
-test('the core ends a visit when it is told to: it knows no order that is dated back', async () => {
+test('the core ends a visit when it is told to: it knows no departure that is dated back', async () => {
   await checkIn();
   await lookAtCore();
   current.phone.pass(6 * HOUR);
