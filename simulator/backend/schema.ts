@@ -169,6 +169,8 @@ export interface Tables {
     weekdays: number[];
     startTime: string;
     endTime: string;
+    /** On which the office has cancelled the shift. */
+    cancelledDays?: string[];
   };
 
   /** Where a worker was assigned before the office took him off the site. */

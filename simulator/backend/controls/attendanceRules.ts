@@ -28,9 +28,16 @@ export function attendanceRuleControls({ store, now }: ControlParts) {
         if (db.get('projects', shift.projectId)?.companyId !== companyId) throw new Error('The firm has no such site');
         if (!TIME.test(shift.startTime) || !TIME.test(shift.endTime)) throw new Error('Write the times as 08:00');
         const earlier = assignmentsOf(db, shift.workerId).find(({ projectId }) => projectId === shift.projectId);
-        if (earlier) db.patch('assignments', earlier._id, shift);
+        if (earlier) db.patch('assignments', earlier._id, { cancelledDays: undefined, ...shift });
         else db.insert('assignments', { companyId, ...shift });
         publishSite(db, shift.projectId, now());
+      }),
+    /** On one day: it rains. */
+    cancelShift: ({ shiftId, dayKey }: { shiftId: string; dayKey: string }) =>
+      store.transact((db) => {
+        const shift = db.get('assignments', shiftId);
+        if (!shift) throw new Error('There is no such shift');
+        db.patch('assignments', shiftId, { cancelledDays: [...(shift.cancelledDays ?? []), dayKey] });
       }),
     /** Takes the hours back and leaves the worker assigned; a second time it takes the worker off the site. */
     withdrawShift: ({ shiftId }: { shiftId: string }) =>

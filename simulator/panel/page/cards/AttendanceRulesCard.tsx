@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { AttendanceMode } from '../../../backend/schema';
 import { backend } from '../links';
 import { Card, Lines, Select, Switch } from '../pieces';
@@ -15,7 +16,7 @@ const MODES: Record<AttendanceMode, string> = {
 const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 const DAYS = { all: 'Every day', workdays: 'Monday to Friday' };
 
-export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps) {
+export function AttendanceRulesCard({ workerId, reading, backendReading, act }: CardProps) {
   const { workers, projects } = backendReading;
   const worker = workers.find(({ _id }) => _id === workerId);
   const shifts = useReading(() => backend.listShifts({ workerId })).value ?? [];
@@ -28,6 +29,12 @@ export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps
     const times = { startTime: field('startTime'), endTime: field('endTime') };
     act(() => backend.publishShift({ workerId, projectId, weekdays, ...times }));
   };
+  const today = toRomaniaDateKey(reading.now);
+  const cancelButton = (shiftId: string, label: string, dayKey: string) => (
+    <button type="button" onClick={() => act(() => backend.cancelShift({ shiftId, dayKey }))}>
+      {label}
+    </button>
+  );
   return (
     <Card title="Attendance rules" aside={worker?.name}>
       <Select
@@ -56,9 +63,13 @@ export function AttendanceRulesCard({ workerId, backendReading, act }: CardProps
           state: weekdays.length > 0 ? 'published' : 'only assigned',
           isGood: weekdays.length > 0,
           buttons: (
-            <button type="button" onClick={() => act(() => backend.withdrawShift({ shiftId: _id }))}>
-              {weekdays.length > 0 ? 'Withdraw the hours' : 'Take off the site'}
-            </button>
+            <>
+              {cancelButton(_id, "Cancel today's", today)}
+              {cancelButton(_id, "Cancel tomorrow's", addDaysToKey(today, 1))}
+              <button type="button" onClick={() => act(() => backend.withdrawShift({ shiftId: _id }))}>
+                {weekdays.length > 0 ? 'Withdraw the hours' : 'Take off the site'}
+              </button>
+            </>
           ),
         }))}
       />
