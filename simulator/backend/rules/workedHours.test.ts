@@ -7,6 +7,7 @@ import { WebSocket } from 'ws';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { type Backend, createBackend, DEMONSTRATION } from '../index';
 import { closeEntry, openEntry } from './toldVisits';
+import { payrollDaysOf } from './workedHours';
 
 const { elena: workerId } = DEMONSTRATION.workers;
 const NOW = romaniaWallTimeToInstant('2026-03-20', 12);
@@ -47,7 +48,7 @@ const paginationOpts = { numItems: 50, cursor: null };
 
 test('a month tells of the worker’s own days what the office has made of them', async () => {
   const { judgeEntry, withdrawEntry, giveLeaveDay, setPayrollDayUpdating } = backend.controls;
-  work('2026-02-28', 22, 2);
+  work('2026-02-28', 16, 2);
   judgeEntry({ entryId: work('2026-03-01', 1, 9), verdict: 'shadowed_by_canonical' });
   judgeEntry({ entryId: work('2026-03-01', 0, 10), verdict: 'locked_paid' });
   judgeEntry({ entryId: work('2026-03-02', 20, 4), verdict: 'blocked_review' });
@@ -91,6 +92,56 @@ test('a day that awaits the office has no approved figure, refused hours count i
   expect([awaiting.workedMinutes, awaiting.payableMinutes, rejected.payableMinutes]).toEqual([481, undefined, 0]);
   expect([rejected.workedMinutes, payroll.month.workedMinutes]).toEqual([480, 840 + 3 * 481]);
   expect(dashboardStats.monthHours * 60).toBeCloseTo(payroll.month.workedMinutes);
+});
+
+test.each<[string, [from: number, until: number][], number[]]>([
+  [
+    'a long day',
+    [
+      [7, 11],
+      [12, 18],
+    ],
+    [120, 0],
+  ],
+  [
+    'a day on which he came twice',
+    [
+      [6, 10],
+      [17, 23],
+    ],
+    [120, 0],
+  ],
+  ['a long night', [[20, 30]], [120, 0]],
+  [
+    'one with an hour outside after midnight',
+    [
+      [20, 25],
+      [26, 31],
+    ],
+    [120, 0],
+  ],
+  [
+    'two ordinary nights with such an hour',
+    [
+      [22, 25],
+      [26, 30],
+      [46, 54],
+    ],
+    [0, 0],
+  ],
+  [
+    'a late shift and the next early one',
+    [
+      [14, 22],
+      [30, 38],
+    ],
+    [0, 0],
+  ],
+])('overtime goes by the shift: %s', (what, visits, expected) => {
+  const year = 2000 + what.length;
+  for (const [from, until] of visits) work(`${year}-06-10`, from, until - from);
+  const days = backend.change((db) => payrollDaysOf(db, workerId, [`${year}-06-10`, `${year}-06-11`]));
+  expect(days.map(({ overtimeMinutes }) => overtimeMinutes)).toEqual(expected.slice(0, days.length));
 });
 
 test('approved again, hours keep the time of their approval until the visit has ended anew', () => {

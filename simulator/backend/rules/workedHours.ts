@@ -8,6 +8,7 @@ import {
   toRomaniaDateKey,
   weekdayOfKey,
 } from '@/utils/romaniaDay';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { workedHours } from '@/utils/workedHours';
 import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
@@ -63,7 +64,7 @@ function streakUntil(today: string, workedDays: ReadonlyMap<string, unknown>): n
   }
 }
 
-type PayrollDay = ReturnType<typeof payrollDay>;
+type PayrollDay = ReturnType<typeof payrollDay> & { overtimeMinutes: number };
 
 export function payrollOf(db: Reader, workerId: string, now: number) {
   const periodMonthKey = monthOfDay(toRomaniaDateKey(now));
@@ -83,10 +84,10 @@ export const toldDays = (days: readonly PayrollDay[]) => days.map(({ standingMin
 export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly string[]): PayrollDay[] {
   const isOwn = (record: { workerId: string }) => record.workerId === workerId;
   const entries = countedEntriesOf(db, workerId);
-  const finishedByDay = groupBy(
-    entries.filter(({ checkOut }) => checkOut !== undefined),
-    dayOf,
-  );
+  const finished = entries.filter(({ checkOut }) => checkOut !== undefined);
+  const finishedByDay = groupBy(finished, dayOf);
+  const shifts = shiftsOf(entries);
+  const finishedByShift = groupBy(finished.filter(isStanding), ({ checkIn }) => shiftDayOf(checkIn, shifts));
   const absences = db.all('absences', (absence) => isOwn(absence) && absence.status === 'approved');
   const updating = db.all('updatingPayrollDays', isOwn).map(({ dayKey }) => dayKey);
   const inReview = [
@@ -97,12 +98,15 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   ];
 
   return dayKeys.flatMap((dayKey) => {
-    const finished = finishedByDay.get(dayKey) ?? [];
+    const ofDay = finishedByDay.get(dayKey) ?? [];
     const leave = absences.find(
       ({ startDate, endDate }) => toRomaniaDateKey(startDate) <= dayKey && dayKey <= toRomaniaDateKey(endDate),
     );
     const status = updating.includes(dayKey) ? 'updating' : inReview.includes(dayKey) ? 'needs_review' : 'ready';
-    return finished.length > 0 || leave || status !== 'ready' ? [payrollDay(dayKey, status, finished, leave)] : [];
+    if (ofDay.length === 0 && !leave && status === 'ready') return [];
+    // Whoever was away for an hour after midnight has worked no second shift.
+    const overtimeMinutes = Math.max(0, minutesOf(finishedByShift.get(dayKey) ?? []) - FULL_DAY_MINUTES);
+    return [{ ...payrollDay(dayKey, status, ofDay, leave), overtimeMinutes }];
   });
 }
 
@@ -115,17 +119,15 @@ function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, accept
 
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
   const standing = entries.filter(isStanding);
-  const standingMinutes = minutesOf(standing);
   const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
   const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));
   return {
     dayKey,
     status,
     workedMinutes: minutesOf(entries),
-    standingMinutes,
+    standingMinutes: minutesOf(standing),
     // No figure until the office has looked at the day: 0 would say that it approved nothing.
     ...(awaitsOffice ? {} : { payableMinutes: minutesOf(payable) }),
-    overtimeMinutes: Math.max(0, standingMinutes - FULL_DAY_MINUTES),
     nightMinutes: Math.round(standing.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
     leaveType: leave?.type ?? null,
     leaveStatus: leave?.status ?? null,

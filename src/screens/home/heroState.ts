@@ -104,12 +104,13 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const ofProgramme = todayHours >= PROGRAMME_HOURS ? '8h de program' : `${hours} / 8h`;
   const known = isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi';
   const spoken = isKnown ? `${copy(dayKey === input.today ? known : 'Ore în tura începută ieri')}: ${hours}` : caption;
-  const ofDay = input.visits.filter(({ date }) => toRomaniaDateKey(date) === dayKey);
+  // None is later than this shift: after midnight it may have begun anew.
+  const ofShift = input.visits.filter(({ date }) => toRomaniaDateKey(date) >= dayKey);
   const review = isKnown && phase !== 'unknown_departure' && input.truth.isInReview ? copy(IN_REVIEW) : null;
   return {
     phase,
     isCheckedIn: phase === 'on_shift',
-    isReceived: !ofDay.some(isAwaitingOffice),
+    isReceived: !ofShift.some(isAwaitingOffice),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,

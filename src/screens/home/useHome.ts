@@ -47,8 +47,8 @@ export function useHome() {
 
   const localEntries = history.available ? history.rows : NONE;
   const localCoverage = history.displaySnapshot?.coverage;
-  const runningDayHours = truth.activeSession ? truth.todayHours : 0;
-  const { dayKey: runningDayKey, visits } = truth;
+  const { visits, runningDay } = truth;
+  const { hours: runningDayHours = 0, dayKey: runningDayKey } = runningDay ?? {};
   const weekStats = useMemo(
     () => deriveHomeWeek({ today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey }),
     [today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey],

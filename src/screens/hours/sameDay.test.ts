@@ -44,7 +44,7 @@ function say({ at, office = [], phone = [] }: Day, isOnline: boolean) {
   const visits = withDisplayActiveEntry(merged, home.activeSession);
   const week = deriveHomeWeek({
     ...{ today: toRomaniaDateKey(now), dashboard: account, isRemembered: !isOnline, visits },
-    ...{ runningDayHours: home.activeSession ? home.todayHours : 0, runningDayKey: home.dayKey },
+    ...{ runningDayHours: home.runningDay?.hours ?? 0, runningDayKey: home.runningDay?.dayKey },
   });
   const calendar = buildWorkerCalendar({
     ...{ monthKey: '2026-06', now, localEntries: phone, serverEntries: office, payrollDays: [] },

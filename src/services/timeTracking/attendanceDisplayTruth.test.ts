@@ -326,6 +326,9 @@ describe('a night shift counts for the day on which it began', () => {
   const at = (hours: number) => TEN + hours * HOUR;
   const night = row('night', { checkIn: TEN, checkOut: at(8), hoursWorked: 8 });
   const next = row('next', { checkIn: at(12), checkOut: at(13), hoursWorked: 1 });
+  const beforeErrand = row('before', { checkIn: TEN, checkOut: at(3), hoursWorked: 3 });
+  const afterErrand = row('after', { checkIn: at(4), checkOut: at(8), hoursWorked: 4 });
+  const forgotten = row('night', { checkIn: TEN, checkOut: null, hoursWorked: null, operationalState: 'interrupted' });
 
   test.each<[string, number, Partial<LocalAttendanceDisplaySnapshot>, AttendanceDisplayInput['server'], Expected]>([
     ['while it lasts', 4, { activeEntry: openEntry({ checkInTs: TEN }) }, null, { dayKey: SUNDAY, todayHours: 4 }],
@@ -339,6 +342,41 @@ describe('a night shift counts for the day on which it began', () => {
       { dayKey: MONDAY, todayHours: 1 },
     ],
     ['or the server knows of one', 14, { rows: [night] }, { todayHours: 1 }, { dayKey: MONDAY, todayHours: 1 }],
+    [
+      'also after an hour outside after midnight',
+      5,
+      { rows: [beforeErrand], activeEntry: openEntry({ checkInTs: at(4) }) },
+      null,
+      { dayKey: SUNDAY, todayHours: 4, workedFrom: TEN, runningDay: { dayKey: MONDAY, hours: 1 } },
+    ],
+    [
+      'and when he has gone home after it, whatever the office counts for the second day',
+      9,
+      { rows: [afterErrand, beforeErrand] },
+      { todayHours: 4 },
+      { dayKey: SUNDAY, todayHours: 7, workedUntil: at(8), runningDay: null },
+    ],
+    [
+      'so that the next night has no hours of it',
+      31,
+      { rows: [afterErrand, beforeErrand], activeEntry: openEntry({ checkInTs: at(24) }) },
+      null,
+      { dayKey: MONDAY, todayHours: 7, runningDay: { dayKey: MONDAY, hours: 11 } },
+    ],
+    [
+      'nor before midnight, when the office tells of them',
+      25,
+      { rows: [afterErrand, beforeErrand], activeEntry: openEntry({ checkInTs: at(24) }) },
+      { todayHours: 4 },
+      { dayKey: MONDAY, todayHours: 1, hasEarlierVisits: false },
+    ],
+    [
+      'of a night without an end he reads that it has none, as by day',
+      17,
+      { rows: [forgotten] },
+      null,
+      { dayKey: SUNDAY, unknownDepartureToday: true },
+    ],
     ['and until the next midnight', 27, { rows: [night] }, null, { dayKey: '2026-06-16', todayHours: 0 }],
   ])('%s', (_name, hours, snapshot, server, expected) => {
     expect(truth({ now: at(hours), canonical: ledger(snapshot), server })).toMatchObject(expected);

@@ -16,6 +16,7 @@ import {
 import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { byOffice, MIN_CORRECTION_MS } from '@/utils/time/captureSkew';
 import { raisedByOffice, workedHours } from '@/utils/workedHours';
@@ -67,13 +68,12 @@ export interface AttendanceDisplayTruth {
   runningSince: number | null;
   /** The open visit is longer than any shift. */
   isForgotten: boolean;
-  /**
-   * The day whose hours these are. A night shift counts for the day on which it began, here as in every list: it is
-   * shown until another day has hours of its own, or a worker who has just left would read that he has not worked.
-   */
+  /** Of the shift whose hours these are: all of a night's count for the evening on which it began. */
   dayKey: string;
   /** The running visit included. */
   todayHours: number;
+  /** While a visit runs: the day for which lists count it, with all hours of that day. */
+  runningDay: { dayKey: string; hours: number } | null;
   /** The first arrival of these hours, and the last departure; null where only the server's total is known. */
   workedFrom: number | null;
   workedUntil: number | null;
@@ -122,13 +122,18 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     openSince !== null && !isRunningShift({ checkIn: openSince, clockOffsetMs: offsetThenMs, _isLocal: true }, now);
   const runningFrom = isForgotten ? null : openSince;
 
+  const cameOn = toRomaniaDateKey(runningFrom);
+  const shifts = isReady ? shiftsOf([...visits, { checkIn: runningFrom }]) : [];
   const today = toRomaniaDateKey(now);
-  const serverHours = knownHours(server?.todayHours);
-  const endedNight = isReady && !activeSession && serverHours === 0 ? findNightEndedOn(today, visits) : null;
-  const dayKey = toRomaniaDateKey(runningFrom ?? endedNight?.date ?? now);
-  const day = readDay(visits, dayKey);
+  const hoursOn = (key: string) => readVisits(visits.filter(({ date }) => toRomaniaDateKey(date) === key)).closedHours;
+  const hoursToday = hoursOn(today);
+  const onlyAtOffice = raisedByOffice(hoursToday, knownHours(server?.todayHours)) - hoursToday;
+  const dayKey = onlyAtOffice > 0 && !activeSession ? today : shiftDayOf(runningFrom ?? now, shifts);
+  const day = readVisits(
+    visits.filter(({ checkIn, date }) => (checkIn ? shiftDayOf(checkIn, shifts) : toRomaniaDateKey(date)) === dayKey),
+  );
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
-  const baseHours = isReady ? raisedByOffice(day.closedHours, isToldByServer ? serverHours : 0) : 0;
+  const baseHours = isReady ? day.closedHours + (isToldByServer ? onlyAtOffice : 0) : 0;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = runningHoursBeside(day.counted, runningSince ?? now, now);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
@@ -143,6 +148,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     isForgotten,
     dayKey,
     todayHours: runningSince !== null ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
+    runningDay: runningFrom === null ? null : { dayKey: cameOn, hours: hoursOn(cameOn) + elapsedHours },
     workedFrom: isReady ? earliestOf(arrivals) : null,
     workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
     hasEarlierVisits: runningFrom !== null && day.departures.length > 0,
@@ -190,15 +196,8 @@ function findForgotten([latest]: readonly ShownEntry[]): ShownEntry | undefined 
   return latest && !latest.localEntryId && !latest.hasLeft && isOpen(latest) ? latest : undefined;
 }
 
-/** Null once another visit of today has hours, or wants them. */
-function findNightEndedOn(today: string, visits: readonly ShownEntry[]): ShownEntry | null {
-  const { hasUnknownDeparture, closedHours } = readDay(visits, today);
-  const night = visits.find((visit) => toRomaniaDateKey(visit.checkOut) === today && hoursOf(visit) > 0);
-  return (!hasUnknownDeparture && closedHours === 0 && night) || null;
-}
-
-function readDay(rows: readonly ShownEntry[], dayKey: string) {
-  const ofDay = rows.filter((row) => toRomaniaDateKey(row.date) === dayKey && !row.hoursExcludedFromTotals);
+function readVisits(visits: readonly ShownEntry[]) {
+  const ofDay = visits.filter(({ hoursExcludedFromTotals }) => !hoursExcludedFromTotals);
   const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
   const counted = closed.filter((visit) => hoursOf(visit) > 0);
   return {

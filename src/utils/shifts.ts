@@ -1,0 +1,43 @@
+import { toRomaniaDateKey } from './romaniaDay';
+
+/** A time at work. Nobody knows its end, or it goes on, where it has none. */
+interface Stay {
+  checkIn?: number | null;
+  checkOut?: number | null;
+}
+
+export interface Shift {
+  /** The Romania day of its first arrival. */
+  dayKey: string;
+  from: number;
+  until: number;
+}
+
+/** Who is away for longer comes back to another shift: between a late one and the next early one lie eight hours. */
+const PAUSE_MS = 4 * 3_600_000;
+/** So long is a shift of which nobody knows the end. */
+const USUAL_MS = 8 * 3_600_000;
+
+/** The latest first. Whoever was away for an hour goes on with his shift, also after midnight. */
+export function shiftsOf(stays: readonly Stay[]): Shift[] {
+  const shifts: Shift[] = [];
+  const arrivals = stays.flatMap(({ checkIn, checkOut }) =>
+    checkIn ? [{ from: checkIn, until: checkOut ?? checkIn + USUAL_MS }] : [],
+  );
+  for (const { from, until } of arrivals.sort((one, other) => one.from - other.from)) {
+    const [latest] = shifts;
+    if (latest && from - latest.until < PAUSE_MS) latest.until = Math.max(latest.until, until);
+    else shifts.unshift({ dayKey: toRomaniaDateKey(from), from, until });
+  }
+  return shifts;
+}
+
+/**
+ * The day of the shift to which a moment belongs: all of a night counts for the evening on which it began. The shift stays the
+ * present one after its end, until another begins or the day on which he went home is over.
+ */
+export function shiftDayOf(moment: number, shifts: readonly Shift[]): string {
+  const day = toRomaniaDateKey(moment);
+  const shift = shifts.find(({ from }) => from <= moment);
+  return shift && day <= toRomaniaDateKey(shift.until) ? shift.dayKey : day;
+}
