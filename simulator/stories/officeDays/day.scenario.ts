@@ -1,14 +1,13 @@
 import { goOnLiving } from '../../testing/heldLife';
 import { tell } from './day';
-import { DAY_BEGAN } from './truth';
+import { beginningOf } from './truth';
 import type { Progress } from './workday';
 
 // As it is installed: it draws in half the time.
 process.env.NODE_ENV = 'production';
 
-const BEGINNING: Progress = {
+const BEGINNING: Omit<Progress, 'now'> = {
   lives: 0,
-  now: DAY_BEGAN + 6 * 3_600_000,
   happened: 0,
   truth: { stays: [], orders: [], endings: [] },
   began: null,
@@ -27,8 +26,9 @@ export async function openKiosk(site: { _id: string; name: string }) {
 
 /** Lives through the whole day, and answers what does not agree. */
 export async function live(number: number, isToldAloud: boolean) {
-  const { progress, time, keep } = goOnLiving(BEGINNING, number, isToldAloud);
   const day = tell(number);
+  const beginning = { ...BEGINNING, now: beginningOf(day.shift) + 6 * 3_600_000 };
+  const { progress, time, keep } = goOnLiving(beginning, number, isToldAloud);
   const { startWorkday } = await import('./workday');
   const workday = await startWorkday(day, time, progress);
   while (progress.happened < day.happenings.length) {

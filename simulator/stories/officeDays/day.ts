@@ -21,6 +21,8 @@ const FIRST_DAY_OF_PASSING_BY = 9001;
 const FIRST_DAY_IN_POCKET = 10_001;
 /** From this one on the firm grants a lunch break, and whoever is still needed after his hours stays on. */
 const FIRST_DAY_WITH_LUNCH = 20_001;
+/** From this one on every other worker works by night, and a month may end meanwhile. */
+const FIRST_DAY_OR_NIGHT = 100_001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -35,6 +37,13 @@ export const WORKERS = {
   Kind,
   { name: keyof typeof DEMONSTRATION.workers; site: Site; from: number; until: number }
 >;
+
+/** When he is to work, in minutes of the date on which it begins. They count on over midnight: "26:10" is ten past two. */
+export interface Shift {
+  dayKey: string;
+  from: number;
+  until: number;
+}
 
 type WorkersAct =
   | { do: 'come'; to: Site; passesKiosk?: true }
@@ -81,17 +90,24 @@ export type Happening = { at: string } & (WorkersAct | PhonesAct | OfficesAct | 
 /** One day of one worker. What is in review, the office decides in the one way or the other, in the evening at the latest. */
 export interface Day {
   kind: Kind;
+  shift: Shift;
   happenings: Happening[];
   decision: 'adopt_phone' | 'keep_official';
   /** So many minutes after he has left for lunch his phone still awaits him. */
   lunchBreak?: number;
+  /** The shift before, with an hour outside. */
+  hasWorkedBefore?: boolean;
 }
 
 const LUNCH = 12 * 60;
 const EVENING = 20 * 60;
-const DAY_MINUTES = 24 * 60;
+export const DAY_MINUTES = 24 * 60;
+/** A night is lived as a day is, so much later. */
+const NIGHT_IS_LATER_BY = 14 * 60;
 
-const clockTime = (minute: number) =>
+export const isByNight = ({ until }: Shift) => until > DAY_MINUTES;
+
+export const clockTime = (minute: number) =>
   [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':');
 
 function kindOf(number: number): Kind {
@@ -102,9 +118,20 @@ function kindOf(number: number): Kind {
   return KINDS[number % (number >= FIRST_FULL_DAY ? 4 : 3)]!;
 }
 
+function shiftOf(number: number, kind: Kind): Shift {
+  const { from, until } = WORKERS[kind];
+  if (number < FIRST_DAY_OR_NIGHT) return { dayKey: '2026-06-16', from, until };
+  const dayKey = number % 3 === 0 ? '2026-06-30' : '2026-06-16';
+  return number % 2 === 0 ? { dayKey, from: 22 * 60, until: 30 * 60 } : { dayKey, from, until };
+}
+
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
-  if (number >= FIRST_DAY_WITH_LUNCH) return tellWithLunch(number);
+  const told = number >= FIRST_DAY_WITH_LUNCH ? tellWithLunch(number) : tellUsual(number);
+  return { shift: shiftOf(number, told.kind), ...told, hasWorkedBefore: number >= FIRST_DAY_OR_NIGHT };
+}
+
+function tellUsual(number: number): Omit<Day, 'shift'> {
   const { below, oneIn, anyOf } = createDice(number);
   const isFull = number >= FIRST_FULL_DAY;
   const kind = kindOf(number);
@@ -167,10 +194,14 @@ export function tell(number: number): Day {
   return { kind, happenings: areClocksWrong ? withWrongClock(livedThrough, kind, number) : livedThrough, decision };
 }
 
-function tellWithLunch(number: number): Day {
+function tellWithLunch(number: number): Omit<Day, 'shift'> {
   const { below, oneIn, anyOf } = createDice(number);
   const kind = KINDS[number % KINDS.length]!;
-  const { site, from, until } = WORKERS[kind];
+  const { site } = WORKERS[kind];
+  const shift = shiftOf(number, kind);
+  const { from, until } = shift;
+  const later = isByNight(shift) ? NIGHT_IS_LATER_BY : 0;
+  const [noon, evening] = [LUNCH + later, EVENING + later];
   const lunchBreak = anyOf([0, 30, 45]);
   const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
   const happenings: Happening[] = [];
@@ -189,7 +220,7 @@ function tellWithLunch(number: number): Day {
   const minutes = Math.abs(wished - lunchBreak) < 8 ? lunchBreak + 12 : wished;
   const saysNothing = oneIn(2) ? passesKiosk : {};
   if (lunch !== 'at the site') {
-    leaveFor(between(LUNCH - 15, LUNCH + 30), minutes, { ...saysNothing, ...(lunch === 'away' && { isNear: true }) });
+    leaveFor(between(noon - 15, noon + 30), minutes, { ...saysNothing, ...(lunch === 'away' && { isNear: true }) });
   }
 
   const isNeeded = oneIn(2);
@@ -202,8 +233,8 @@ function tellWithLunch(number: number): Day {
   note(end, { do: 'go' });
   if (!isNeeded && isSeen && oneIn(2)) note(end + between(5, 30), { do: 'finish' });
 
-  for (let looks = 1 + below(2); looks > 0; looks -= 1) note(between(from, EVENING), { do: 'look' });
-  for (let ends = below(3); ends > 0; ends -= 1) note(between(from, EVENING), { do: 'endApplication' });
+  for (let looks = 1 + below(2); looks > 0; looks -= 1) note(between(from, evening), { do: 'look' });
+  for (let ends = below(3); ends > 0; ends -= 1) note(between(from, evening), { do: 'endApplication' });
   if (oneIn(3)) {
     const lost = between(from - 30, until);
     note(lost, { do: 'loseSignal' });
@@ -215,7 +246,7 @@ function tellWithLunch(number: number): Day {
       { do: 'judge', verdict: anyOf(['approved', 'rejected', 'blocked_review'] as const) },
       { do: 'deductBreak', minutes: 30 },
     ];
-    note(between(from, EVENING), anyOf(acts));
+    note(between(from, evening), anyOf(acts));
   }
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
   return { kind, happenings: inOrder(happenings), decision, lunchBreak };

@@ -1,8 +1,7 @@
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Entry, Office } from './office';
 import type { Says } from './says';
-import { DAY_KEY, hasToBeShownAtWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
+import { hasToBeShownAtWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -115,16 +114,31 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
   return wrong;
 }
 
+const PROGRAMME_MINUTES = 8 * 60;
+
+/** Whatever is beyond eight hours of one shift, on whichever dates it stands. */
+export function findWrongOvertime(office: Office): string[] {
+  const overtime = Math.max(0, office.minutesBooked(['rejected']) - PROGRAMME_MINUTES);
+  const told = office.overtimeMinutes();
+  // Payroll rounds each date for itself.
+  return Math.abs(told - overtime) <= 1 ? [] : [`${told} minutes of overtime in place of ${overtime}`];
+}
+
 /**
  * Today's minutes once nothing is under way any more: every screen has to tell those that the office has. The week promises
  * none that it has refused.
  */
 export function findWrongHours(office: Office, { today, now }: Says): string[] {
   const { home, week, ...lists } = today;
-  const [booked, promised] = [office.minutesBooked(), office.minutesBooked(['rejected'])];
-  // Home tells of the day that the phone's clock shows.
-  const told = toRomaniaDateKey(now) === DAY_KEY ? { home, ...lists } : lists;
-  const isRight = Object.values(told).every((minutes) => (minutes ?? 0) === booked) && (week ?? 0) === promised;
-  if (isRight) return [];
-  return [`told other hours than the ${booked} minutes that the office has: ${JSON.stringify({ ...told, week })}`];
+  const [booked, listed, promised] = [
+    office.minutesBooked(),
+    office.minutesListed(),
+    office.minutesListed(['rejected']),
+  ];
+  // Home tells of the shift of the moment that the phone's clock shows.
+  const isHomeRight = !office.isDuring(now) || (home ?? 0) === booked;
+  const isRight = Object.values(lists).every((minutes) => (minutes ?? 0) === listed) && (week ?? 0) === promised;
+  if (isHomeRight && isRight) return [];
+  const has = `${booked} minutes that the office has, ${listed} of these dates`;
+  return [`told other hours than the ${has}: ${JSON.stringify(today)}`];
 }

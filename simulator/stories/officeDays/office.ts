@@ -1,10 +1,12 @@
 import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { addDaysToKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
-import { type Day, type OfficesAct, WORKERS } from './day';
-import { DAY_KEY, departureAfter, MINUTE, stretchesWhere, type Truth } from './truth';
+import { payrollDaysOf } from '../../backend/rules/workedHours';
+import { clockTime, DAY_MINUTES, type Day, type OfficesAct, WORKERS } from './day';
+import { beginningOf, departureAfter, instantOf, MINUTE, stretchesWhere, type Truth } from './truth';
 
 const DAY_MS = 86_400_000;
 /** Some fifty metres: whoever stood in the middle is still on the site. */
@@ -15,24 +17,50 @@ export type Entry = ReturnType<Backend['controls']['listEntries']>[number];
 const isIn = (stretches: { from: number; until: number }[], moment: number) =>
   stretches.some(({ from, until }) => moment >= from && moment < until);
 
+function minutesOf(entries: Entry[], without: string[]): number {
+  const counted = entries.filter(
+    ({ checkOut, payrollStatus }) => checkOut && !['shadowed_by_canonical', ...without].includes(payrollStatus),
+  );
+  return Math.round(counted.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
+}
+
 /** The office of one worker's day: it acts on what it has, and its word is noted as part of the truth. */
 export class Office {
   private readonly workerId: string;
+  private readonly began: number;
 
   constructor(
     private readonly backend: Backend,
-    private readonly kind: Day['kind'],
+    private readonly day: Day,
     private readonly truth: Truth,
-    private readonly dayBegan: number,
     readonly now: () => number,
   ) {
-    this.workerId = DEMONSTRATION.workers[WORKERS[kind].name];
+    this.workerId = DEMONSTRATION.workers[WORKERS[day.kind].name];
+    this.began = beginningOf(day.shift);
   }
 
-  /** Today's, the latest first. */
-  entries(): Entry[] {
+  /** He has worked the shift before, but for an hour in its midst. */
+  bookShiftBefore(): void {
+    const { controls } = this.backend;
+    const { workerId } = this;
+    const { shift, kind } = this.day;
+    const projectId = DEMONSTRATION.sites[WORKERS[kind].site];
+    const [startTime, endTime] = [clockTime(shift.from), clockTime(shift.until % DAY_MINUTES)];
+    controls.publishShift({ workerId, projectId, weekdays: [1, 2, 3, 4, 5], startTime, endTime });
+    const book = (from: number, until: number) => {
+      const [checkIn, checkOut] = [from, until].map((minute) => instantOf(shift, clockTime(minute)) - DAY_MS);
+      const { _id: entryId } = controls.openEntry({ workerId, projectId, checkIn });
+      controls.correctEntry({ entryId, checkOut });
+    };
+    const errand = shift.from + 150;
+    book(shift.from, errand);
+    book(errand + 60, shift.until);
+  }
+
+  /** Of this shift, or since another moment. The latest comes first. */
+  entries(since = this.began): Entry[] {
     const all = this.backend.controls.listEntries({ workerId: this.workerId });
-    return all.filter(({ checkIn, withdrawn }) => checkIn >= this.dayBegan && !withdrawn);
+    return all.filter(({ checkIn, withdrawn }) => checkIn >= since && !withdrawn);
   }
 
   /** Those of which this minute is part. */
@@ -75,7 +103,7 @@ export class Office {
     }
     if (openBefore && !openAfter) this.truth.endings.push(at);
     if (openAfter && openAfter._id !== openBefore?._id) {
-      const until = this.dayBegan + 2 * DAY_MS;
+      const until = this.began + 2 * DAY_MS;
       const isMove = act.do === 'moveToOtherSite';
       this.truth.orders.push({ from: openAfter.checkIn, until, counts: 'untilHeLeaves', at, isMove });
     }
@@ -93,7 +121,10 @@ export class Office {
   hasScheduleEnded(by = this.now()): boolean {
     if (by >= (this.truth.staysOnSince ?? Number.POSITIVE_INFINITY)) return false;
     const shifts = this.backend.controls.listShifts({ workerId: this.workerId });
-    return this.kind === 'scheduled' && shifts.every(({ endTime }) => formatWorkerTime(by) >= endTime);
+    const { kind, shift } = this.day;
+    const endOf = ({ startTime, endTime }: (typeof shifts)[number]) =>
+      instantOf(shift, endTime) + (endTime < startTime ? DAY_MS : 0);
+    return kind === 'scheduled' && shifts.every((one) => by >= endOf(one));
   }
 
   /** Into the firm, and on the list of his site's kiosk. */
@@ -102,7 +133,7 @@ export class Office {
     const { workerId } = this;
     controls.setWorkerActive({ workerId, isActive: true });
     if (controls.listShifts({ workerId }).length > 0) return;
-    const projectId = DEMONSTRATION.sites[WORKERS[this.kind].site];
+    const projectId = DEMONSTRATION.sites[WORKERS[this.day.kind].site];
     controls.publishShift({ workerId, projectId, weekdays: [], startTime: '07:00', endTime: '16:00' });
   }
 
@@ -172,11 +203,25 @@ export class Office {
     return !this.openEntry() && this.reviews().length === 0;
   }
 
+  isDuring(moment: number): boolean {
+    return moment >= this.began && moment < this.began + DAY_MS;
+  }
+
   minutesBooked(without: string[] = []): number {
-    const finished = this.entries().filter(
-      ({ checkOut, payrollStatus }) => checkOut && !['shadowed_by_canonical', ...without].includes(payrollStatus),
-    );
-    return Math.round(finished.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
+    return minutesOf(this.entries(), without);
+  }
+
+  /** Beside the shift before, which had none. */
+  overtimeMinutes(): number {
+    const { dayKey } = this.day.shift;
+    const dates = [-1, 0, 1].map((days) => addDaysToKey(dayKey, days));
+    const told = this.backend.change((db) => payrollDaysOf(db, this.workerId, dates));
+    return told.reduce((sum, { overtimeMinutes }) => sum + overtimeMinutes, 0);
+  }
+
+  /** Of the shift's dates: the first one has the end of the night before. */
+  minutesListed(without: string[] = []): number {
+    return minutesOf(this.entries(instantOf(this.day.shift, '00:00')), without);
   }
 
   reviews() {
@@ -224,7 +269,7 @@ export class Office {
   }
 
   stretches(isTrue: (moment: number) => boolean) {
-    return stretchesWhere(this.dayBegan, this.now(), isTrue);
+    return stretchesWhere(this.began, this.now(), isTrue);
   }
 
   private openEntry(): Entry | undefined {
@@ -243,7 +288,7 @@ export class Office {
   private change(act: OfficesAct): boolean {
     const { controls } = this.backend;
     const { workerId } = this;
-    const { site } = WORKERS[this.kind];
+    const { site } = WORKERS[this.day.kind];
     const { sites } = DEMONSTRATION;
     const now = this.now();
     const [latest] = this.entries();
@@ -308,7 +353,7 @@ export class Office {
         controls.setAttendanceRules({ workerId, attendanceMode: 'manual' });
         return true;
       case 'makeAutomatic': {
-        const attendanceMode = this.kind === 'scheduled' ? 'scheduled_auto' : 'full_auto';
+        const attendanceMode = this.day.kind === 'scheduled' ? 'scheduled_auto' : 'full_auto';
         controls.setAttendanceRules({ workerId, attendanceMode });
         return true;
       }
@@ -342,7 +387,7 @@ export class Office {
         controls.setAttendanceRules({ workerId, canSelfClock: act.do === 'allowOwnCheckIn' });
         return true;
       case 'giveLeaveDay':
-        controls.giveLeaveDay({ workerId, dayKey: DAY_KEY });
+        controls.giveLeaveDay({ workerId, dayKey: this.day.shift.dayKey });
         return true;
       case 'endSession':
         controls.revokeSession({ workerId });

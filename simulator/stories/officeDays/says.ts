@@ -9,12 +9,14 @@ export interface Says {
   now: number;
   /** Whether he is at work, by each screen and by the visit that the application holds. */
   isAtWork: Record<'home' | 'attendance' | 'hours' | 'calendar' | 'visit', boolean>;
-  /** Today's minutes. */
+  /** Minutes: home's are those of the shift, the others' those of its dates. */
   today: Record<'home' | 'week' | 'hours' | 'calendar', number | null>;
   /** What he reads to wait for a decision: which arrivals and departures of which visits. */
   reviews: { visit: string; what: string }[];
   isDayInReview: boolean;
 }
+
+const sumOf = (days: { hours?: number | null }[]) => days.reduce((sum, { hours }) => sum + (hours ?? 0), 0);
 
 const minutesIn = (hours: number | null | undefined) => (typeof hours === 'number' ? Math.round(hours * 60) : null);
 
@@ -25,12 +27,13 @@ function minutesOf(text: string): number | null {
 }
 
 export function whatScreensSay(
-  { home, attendance, hours, calendar, review }: Shown,
-  dayKey: string,
+  { home, attendance, hours, months, review }: Shown,
+  dayKeys: readonly string[],
   hasVisit: boolean,
 ): Says {
-  const entries = hours.rows.flatMap(({ dateKey, entry }) => (entry && dateKey === dayKey ? [entry] : []));
-  const day = calendar.calendar.days.find((one) => one.dayKey === dayKey)!;
+  const entries = hours.rows.flatMap(({ dateKey, entry }) => (entry && dayKeys.includes(dateKey) ? [entry] : []));
+  const isOfShift = ({ dayKey }: { dayKey: string }) => dayKeys.includes(dayKey);
+  const days = Object.values(months).flatMap(({ calendar }) => calendar.days.filter(isOfShift));
   const isRunning = (entry: object) => {
     const { isOpen, isStaleOpen } = describeRecentEntry(entry);
     return isOpen && !isStaleOpen;
@@ -43,16 +46,16 @@ export function whatScreensSay(
       attendance: attendance.isCheckedIn,
       hours: entries.some(isRunning),
       // What waits for a decision marks the day before all else; its sheet lists the visit.
-      calendar: day.state === 'open' || [...day.localEntries, ...day.serverEntries].some(isRunning),
+      calendar: days.some((day) => day.state === 'open' || [...day.localEntries, ...day.serverEntries].some(isRunning)),
       visit: hasVisit,
     },
     today: {
       home: minutesOf(home.hero.value),
-      week: minutesIn(home.weekStats.days.find(({ dateKey }) => dateKey === dayKey)?.hours),
+      week: minutesIn(sumOf(home.weekStats.days.filter(({ dateKey }) => dayKeys.includes(dateKey)))),
       hours: minutesIn(counted.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0)),
-      calendar: minutesIn(day.serverHours),
+      calendar: minutesIn(sumOf(days.map(({ serverHours }) => ({ hours: serverHours })))),
     },
     reviews: review.items!.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
-    isDayInReview: day.state === 'pending_review',
+    isDayInReview: days.some(({ state }) => state === 'pending_review'),
   };
 }

@@ -15,11 +15,12 @@ export interface Shown {
   home: ReturnType<typeof useHome>;
   attendance: ReturnType<typeof usePontajScreen>;
   hours: ReturnType<typeof useHoursHistory>;
-  calendar: ReturnType<typeof useCalendarMonth>;
+  /** By its key. */
+  months: Record<string, ReturnType<typeof useCalendarMonth>>;
   review: ReturnType<typeof useAttendanceReview>;
 }
 
-const shown = {} as Shown;
+const shown = { months: {} } as Shown;
 
 function useShown<Name extends keyof Shown>(name: Name, view: Shown[Name]): null {
   useEffect(() => {
@@ -34,9 +35,15 @@ const Hours = () => useShown('hours', useHoursHistory());
 const Review = () => useShown('review', useAttendanceReview());
 
 type Month = { monthKey: string };
+type Months = { monthKeys: readonly string[] };
 
-const CalendarMonth = ({ monthKey, feed }: Month & { feed: WorkerCalendarFeed }) =>
-  useShown('calendar', useCalendarMonth(monthKey, feed));
+function CalendarMonth({ monthKey, feed }: Month & { feed: WorkerCalendarFeed }) {
+  const view = useCalendarMonth(monthKey, feed);
+  useEffect(() => {
+    shown.months[monthKey] = view;
+  });
+  return null;
+}
 
 const Calendar = ({ monthKey }: Month) => (
   <WorkerCalendarServer monthKey={monthKey}>
@@ -45,7 +52,7 @@ const Calendar = ({ monthKey }: Month) => (
 );
 
 /** Whoever is signed out has none: left open, they would have the core forget him in the middle of his visit. */
-function OfWorker({ monthKey }: Month) {
+function OfWorker({ monthKeys }: Months) {
   const isSignedIn = useAuthStore(({ isAuthenticated, needsReLogin }) => isAuthenticated && !needsReLogin);
   if (!isSignedIn) return null;
   return (
@@ -54,18 +61,20 @@ function OfWorker({ monthKey }: Month) {
       <Home />
       <Attendance />
       <Hours />
-      <Calendar monthKey={monthKey} />
+      {monthKeys.map((monthKey) => (
+        <Calendar key={monthKey} monthKey={monthKey} />
+      ))}
       <Review />
     </>
   );
 }
 
 /** Opens them all at once, and draws nothing. What it answers stays up to date. */
-export function openScreens(monthKey: string): Readonly<Shown> {
+export function openScreens(monthKeys: readonly string[]): Readonly<Shown> {
   create(
     <>
       <NotificationEngineHost />
-      <OfWorker monthKey={monthKey} />
+      <OfWorker monthKeys={monthKeys} />
     </>,
   );
   return shown;

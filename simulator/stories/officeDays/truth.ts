@@ -1,9 +1,19 @@
-import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import type { Site } from './day';
+import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { isByNight, type Shift, type Site } from './day';
 
-export const DAY_KEY = '2026-06-16';
-export const DAY_BEGAN = romaniaWallTimeToInstant(DAY_KEY, 0);
 export const MINUTE = 60_000;
+
+/** What is told begins with that hour: of a night's date, the morning belongs to the night before. */
+export const beginningOf = (shift: Shift) => romaniaWallTimeToInstant(shift.dayKey, isByNight(shift) ? 12 : 0);
+
+/** Hours after midnight may stand under the next one. */
+export const datesOf = (shift: Shift) =>
+  isByNight(shift) ? [shift.dayKey, addDaysToKey(shift.dayKey, 1)] : [shift.dayKey];
+
+export function instantOf({ dayKey }: Shift, clockTime: string): number {
+  const [hours, minutes] = clockTime.split(':').map(Number);
+  return romaniaWallTimeToInstant(dayKey, hours, minutes);
+}
 
 /** A worker's time on a site; each end lies between two moments. */
 export interface Stay {

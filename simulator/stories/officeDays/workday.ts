@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { phoneFolder } from '@/platform/node/phoneFolder';
 import { DUTY_BOUNDARY_TYPE } from '@/services/notifications/kinds';
-import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { type Backend, createBackend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
 import type { LivedSoFar } from '../../testing/heldLife';
@@ -10,7 +9,7 @@ import { phone } from '../../testing/phone';
 import { loadForSecondPhone } from '../../testing/secondPhone';
 import { allowEverything, standOn } from '../../testing/workersPhone';
 import type { Day, Happening, Kind, Site } from './day';
-import { WORKERS } from './day';
+import { clockTime, WORKERS } from './day';
 import {
   doScreensDisagree,
   findDifferences,
@@ -18,12 +17,13 @@ import {
   findNeedlessReviews,
   findWrongCount,
   findWrongHours,
+  findWrongOvertime,
   findWrongReviews,
   findWrongWords,
 } from './differences';
 import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
-import { DAY_BEGAN, DAY_KEY, MINUTE, type Stay, type Truth } from './truth';
+import { datesOf, instantOf, MINUTE, type Stay, type Truth } from './truth';
 import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
@@ -69,11 +69,12 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
       db.patch('companies', DEMONSTRATION.company, { lunchReturnGraceMinutes: day.lunchBreak });
       for (const { _id } of db.all('timeEntries')) db.remove('timeEntries', _id);
     });
+    if (day.hasWorkedBefore) new Office(backend, day, progress.truth, time.now).bookShiftBefore();
   }
   const { beginWithRestingTimers } = await import('./background');
   await beginWithRestingTimers();
   const { startWorkersPhone } = await import('./workersPhone');
-  const application = await time.until(startWorkersPhone(DAY_KEY));
+  const application = await time.until(startWorkersPhone(datesOf(day.shift)));
   const kiosk = PINS[day.kind] ? await time.until(startKiosk(backend, WORKERS[day.kind].site)) : null;
   const workday = new Workday(day, time, backend, application, kiosk, progress);
   if (isFirst) await workday.begin();
@@ -99,7 +100,7 @@ class Workday {
     private readonly progress: Progress,
   ) {
     this.workerId = DEMONSTRATION.workers[WORKERS[day.kind].name];
-    this.office = new Office(backend, day.kind, progress.truth, DAY_BEGAN, time.now);
+    this.office = new Office(backend, day, progress.truth, time.now);
   }
 
   /** At home, before work: the worker signs in and lets himself be recorded. */
@@ -126,8 +127,7 @@ class Workday {
   }
 
   async waitUntil(clockTime: string): Promise<void> {
-    const [hours, minutes] = clockTime.split(':').map(Number) as [number, number];
-    const left = romaniaWallTimeToInstant(DAY_KEY, hours, minutes) - this.time.now();
+    const left = instantOf(this.day.shift, clockTime) - this.time.now();
     if (left > 0) await this.time.pass(left);
   }
 
@@ -261,7 +261,7 @@ class Workday {
       ...findWrongWords(progress.truth, office, says, isAnswered),
       ...findWrongCount(progress.truth, office, says, isAnswered),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
-      ...(isSettled ? findWrongHours(office, says) : []),
+      ...(isSettled ? [...findWrongHours(office, says), ...findWrongOvertime(office)] : []),
     ];
     progress.differences.push(...wrong.map((one) => `${at}: ${one}`));
     application.leave();
@@ -323,11 +323,11 @@ class Workday {
     phone.position.place(isNear && place ? { ...place, latitude: place.latitude + NEARBY } : FAR_AWAY);
     stay.left = [progress.began!, time.now()];
     const isSeen = (stay.by === 'core' || day.kind === 'noticedAtKiosk') && !stay.leftUnwatched;
-    if (isSeen && day.lunchBreak) stay.awaitedUntil = Math.min(time.now() + day.lunchBreak * MINUTE, this.shiftEnd());
-  }
-
-  private shiftEnd(): number {
-    return DAY_BEGAN + WORKERS[this.day.kind].until * MINUTE;
+    if (isSeen && day.lunchBreak)
+      stay.awaitedUntil = Math.min(
+        time.now() + day.lunchBreak * MINUTE,
+        instantOf(day.shift, clockTime(day.shift.until)),
+      );
   }
 
   /** His schedule may have ended his visit. */

@@ -11,16 +11,17 @@ import { openScreens } from './screens';
 export type WorkersPhone = Awaited<ReturnType<typeof startWorkersPhone>>;
 
 /** What a worker does with the application, and reads there. */
-export async function startWorkersPhone(dayKey: string) {
-  const application = await startApplication(() => openScreens(monthOfDay(dayKey)));
+export async function startWorkersPhone(dayKeys: readonly string[]) {
+  const months = [...new Set(dayKeys.map(monthOfDay))];
+  const application = await startApplication(() => openScreens(months));
   return {
     ...application,
-    says: (): Says => whatScreensSay(application.screens(), dayKey, timeTrackingService.isCheckedIn()),
+    says: (): Says => whatScreensSay(application.screens(), dayKeys, timeTrackingService.isCheckedIn()),
     /** Once the server has refused it, the calendar asks again only when somebody taps. Answers whether he had to. */
     askAgain(): boolean {
-      const { state, retry } = application.screens().calendar.feed;
-      if (state === 'error') retry();
-      return state === 'error';
+      const refused = Object.values(application.screens().months).filter(({ feed }) => feed.state === 'error');
+      for (const { feed } of refused) feed.retry();
+      return refused.length > 0;
     },
     checkIn: () => application.screens().attendance.actions.handleCheckIn(),
     /** Answers whether he may: the core has to see him at work. */
