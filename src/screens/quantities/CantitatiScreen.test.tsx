@@ -17,6 +17,7 @@ import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { addDaysToKey } from '@/utils/romaniaDay';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
 
@@ -224,6 +225,7 @@ test('on a screen that stays open over midnight the new day is chosen, and what 
   fireEvent.changeText(screen.getByLabelText('Caută articolul'), 'zid');
   await press('01 Zid la Bloc');
   expect(screen.getByRole('radio', { name: 'Ziua azi' })).toBeChecked();
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
   passDay(2);
   fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
   expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
@@ -236,6 +238,74 @@ test('on a screen that stays open over midnight the new day is chosen, and what 
   await press('Salvează cantitatea');
   await press('01 Zid la Bloc');
   expect(screen.getByRole('radio', { name: 'Ziua ieri' })).toBeChecked();
+});
+
+describe('the day of a quantity', () => {
+  const start = clock.now();
+  const passDays = (count: number) => jest.spyOn(clock, 'now').mockReturnValue(start + count * 86_400_000);
+  const chosenDay = () => screen.getByRole('radio', { name: /^Ziua/, checked: true }).props.accessibilityLabel;
+  const chooseDay = (words: string) => fireEvent.press(screen.getByRole('radio', { name: `Ziua ${words}` }));
+  const type = (text: string) => fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), text);
+  const leaveApplication = () => {
+    for (const state of ['background', 'active'] as const) act(() => phone.application.setState(state));
+  };
+  beforeEach(async () => {
+    // Known, it would tell that the clock was only set.
+    serverTimeOffsetService.reset();
+    for (const { open } of gates.values()) open();
+    phone.permissions.set('camera', 'granted');
+    await showSignedIn(<CantitatiScreen />);
+    await become(BOGDAN, 'sef_santier');
+    await press('01 Zid la Bloc');
+  });
+
+  test('is fixed by nothing that he has only looked at, on a page that he left or left open', async () => {
+    chooseDay('ieri');
+    screen.rerender(<View />);
+    passDays(20);
+    screen.rerender(<CantitatiScreen />);
+    await press('01 Zid la Bloc');
+    expect(chosenDay()).toBe('Ziua azi');
+    passDays(21);
+    leaveApplication();
+    type('3');
+    expect(chosenDay()).toBe('Ziua azi');
+  });
+
+  test('that he has chosen is that of his next item, until he has been in another application', async () => {
+    chooseDay('ieri');
+    await press('Alege alt articol');
+    await press('01 Zid la Bloc');
+    expect(chosenDay()).toBe('Ziua ieri');
+    const behindCamera = jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {
+      leaveApplication();
+      return null;
+    });
+    await press('Fă o poză');
+    await waitFor(() => expect(behindCamera).toHaveBeenCalled());
+    type('2');
+    await press('Salvează cantitatea');
+    await press('01 Zid la Bloc');
+    expect(chosenDay()).toBe('Ziua ieri');
+    leaveApplication();
+    expect(chosenDay()).toBe('Ziua azi');
+
+    chooseDay('ieri');
+    type('4');
+    leaveApplication();
+    expect(chosenDay()).toBe('Ziua ieri');
+    await press('Salvează cantitatea');
+    await press('01 Zid la Bloc');
+    expect(chosenDay()).toBe('Ziua azi');
+  });
+
+  test('goes with what was typed for a site that he has turned from', async () => {
+    type('2');
+    passDays(3);
+    fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
+    await press('01 Zid la Școală');
+    expect(chosenDay()).toBe('Ziua azi');
+  });
 });
 
 test('a chosen line keeps its site when the list of sites comes anew in another order', async () => {

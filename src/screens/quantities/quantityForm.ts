@@ -1,5 +1,5 @@
 import { named, type SiteRow } from '@/services/fieldWork/assignedProjects';
-import { emptyForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
+import { emptyForm, nextForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   CORRECTION_NOTE_MIN,
   checkQuantityDraft,
@@ -11,7 +11,6 @@ import {
   phoneMilliByLine,
   type QuantityProblem,
   recentFirst,
-  todayDayKey,
 } from '@/services/worksiteQuantities/quantityRules';
 import type {
   MonthQuantityEntry,
@@ -25,12 +24,13 @@ export interface Site {
   name: string;
 }
 
-/** A day that only the refused quantity could still have goes with it. */
-export const ofAnotherSite = (form: QuantityForm, offeredDays: readonly string[]): QuantityForm => ({
-  ...form,
-  ...{ siteId: null, line: null, refused: null },
-  dayKey: offeredDays.includes(form.dayKey) ? form.dayKey : todayDayKey(),
-});
+/** Only photos stay, and their day with them. One that only the refused quantity could still have goes with that. */
+export function ofAnotherSite(form: QuantityForm, offeredDays: readonly string[]): QuantityForm {
+  const { photoUris, isPicking, dayKey } = form;
+  const next = nextForm(form);
+  if (photoUris.length === 0 && !isPicking) return next;
+  return { ...next, photoUris, isPicking, dayKey: offeredDays.includes(dayKey) ? dayKey : next.dayKey };
+}
 
 /** Those under way first. */
 export function sitesOf(projects: readonly SiteRow[]): Site[] {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import {
@@ -41,9 +41,5 @@ export function useKeptForm(onReopened: (form: QuantityForm) => void) {
   useEffect(() => {
     if (scope && isKept) quantityDrafts.save(scope, form).catch(() => undefined);
   }, [scope, isKept, form]);
-  const edit = useCallback(
-    (next: (last: QuantityForm) => QuantityForm) => setForm((last) => quantityDrafts.edited(next(last))),
-    [],
-  );
-  return [form, edit] as const;
+  return [form, setForm] as const;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { appState } from '#platform/appState';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -11,7 +12,7 @@ import { networkLoss } from '@/services/foundation/callFailure';
 import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
-import { emptyForm, isUntouched, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
+import { asFoundAgain, isUntouched, nextForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
   MAX_QUANTITY_PHOTOS,
@@ -33,7 +34,6 @@ import {
 } from '@/services/worksiteQuantities/quantityRuntime';
 import { type SiteOfUnsent, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { errorText } from '@/utils/errorText';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type PhotoSource, pickQuantityPhotos } from './pickQuantityPhotos';
 import {
   assess,
@@ -55,10 +55,6 @@ export interface Notice {
 }
 
 const NONE: never[] = [];
-
-/** A day that was chosen today is likely that of the next quantity, too. */
-const nextForm = ({ refused, dayKey, meant }: QuantityForm) =>
-  emptyForm(refused || toRomaniaDateKey(meant?.at) !== todayDayKey() ? undefined : dayKey);
 
 export type QuantitiesState = ReturnType<typeof useQuantities>;
 
@@ -88,9 +84,10 @@ export function useQuantities(showForm: () => void) {
   const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
   const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
-  useEffect(() => {
-    setForm((last) => (isUntouched(last) && last.dayKey !== today ? { ...last, dayKey: today } : last));
-  }, [today, setForm]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs with each new day
+  useEffect(() => setForm(asFoundAgain), [today, setForm]);
+  // As he leaves, when the form still knows of an open camera.
+  useEffect(() => appState.subscribe((state) => state === 'background' && setForm(asFoundAgain)), [setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
   const lastSave = useRef<string | null>(null);
@@ -174,7 +171,7 @@ export function useQuantities(showForm: () => void) {
     setQuery,
     form,
     change,
-    chooseDay: (dayKey: string) => change({ dayKey }),
+    chooseDay: (dayKey: string) => change({ dayKey, chosenDay: dayKey }),
     /** He has other work in mind: it corrects nothing, and an old day stays only with its photos. */
     dropLine: () =>
       setForm((last) => {
@@ -215,7 +212,7 @@ export function useQuantities(showForm: () => void) {
       const { line, refused, photoUris } = form;
       // Those of another refused quantity stay with it.
       const kept: string[] = await worksiteQuantitiesStore.listPhotosInUse().catch(() => NONE);
-      const isBegun = line || photoUris.some((uri) => !kept.includes(uri));
+      const isBegun = (line && !isUntouched(form)) || photoUris.some((uri) => !kept.includes(uri));
       if (isBegun && refused?.operationKey !== row.operationKey) {
         showForm();
         const text = line

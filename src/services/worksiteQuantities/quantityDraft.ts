@@ -1,7 +1,6 @@
 import { camera } from '#platform/camera';
 import { keepCapture } from '@/services/foundation/captures';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import type { Meant } from '@/services/foundation/drafts/meant';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { isRecord } from '@/utils/plainData';
 import { type DevizLine, MAX_QUANTITY_PHOTOS, quantityOperationKey, todayDayKey } from './quantityRules';
@@ -16,8 +15,10 @@ export interface QuantityForm {
   line: DevizLine | null;
   text: string;
   isCorrection: boolean;
+  /** Fixed by the first thing that is entered. */
   dayKey: string;
-  meant?: Meant;
+  /** What he has chosen since he came to the page is likely the day of the next quantity, too. */
+  chosenDay?: string;
   note: string;
   photoUris: string[];
   /** The camera or the gallery is open, behind which Android may end the application. */
@@ -32,9 +33,19 @@ export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
   ...{ dayKey, refused: null },
 });
 
-/** The day alone is no content. */
-export const isUntouched = ({ line, text, note, photoUris, refused, isPicking }: QuantityForm) =>
-  !line && !refused && !isPicking && photoUris.length === 0 && text === '' && note === '';
+/** A line may have been opened only to read it, and a day is no content. */
+export const isUntouched = ({ text, note, photoUris, refused, isPicking }: QuantityForm) =>
+  !refused && !isPicking && photoUris.length === 0 && text === '' && note === '';
+
+/** For other work than that of this form. */
+export const nextForm = ({ refused, chosenDay }: QuantityForm): QuantityForm =>
+  refused ? emptyForm() : { ...emptyForm(chosenDay), chosenDay };
+
+/** When he comes back to it, or another day has begun. Behind the camera he has not left it. */
+export function asFoundAgain(form: QuantityForm): QuantityForm {
+  if (form.isPicking) return form;
+  return { ...form, chosenDay: undefined, dayKey: isUntouched(form) ? todayDayKey() : form.dayKey };
+}
 
 function isForm(value: unknown): value is QuantityForm {
   if (!isRecord(value)) return false;
@@ -68,6 +79,7 @@ export async function reopenQuantityForm(scope: QuantityScope): Promise<Quantity
   const form = await quantityDrafts.load(scope);
   if (await worksiteQuantitiesStore.read(scope, form.operationKey)) return emptyForm();
   const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
+  const found = taken.length > 0 ? form : asFoundAgain({ ...form, isPicking: false });
   const photoUris = [...form.photoUris, ...taken].slice(0, MAX_QUANTITY_PHOTOS).map((uri) => inCurrentContainer(uri));
-  return { ...form, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false };
+  return { ...found, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false };
 }
