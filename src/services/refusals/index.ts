@@ -89,7 +89,7 @@ const fromSubmission = ({
   createdAt,
 }: PendingSubmission): HandedIn & { actionType: string } => ({
   ...owner!,
-  ...{ operationId: id, actionType: type, payload: { ...payload }, occurredAt: createdAt, lastErrorCode: null },
+  ...{ operationId: id, actionType: type, payload: { ...payload }, occurredAt: createdAt },
   subject: { subjectType: 'site', subjectId: '' },
 });
 

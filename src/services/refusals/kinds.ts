@@ -19,6 +19,7 @@ import {
   URGENCIES,
 } from '@/services/materials/drafts/requestDraft';
 import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
+import { getMobileAgentRelease1FieldSubject } from '@/services/mobileAgent/bridge';
 import {
   type DisputeFields,
   emptyDisputeFields,
@@ -36,7 +37,7 @@ import { officeTime } from '@/utils/time';
 /** What a worker has handed in. */
 export type HandedIn = Pick<
   FieldAction,
-  'companyId' | 'workerId' | 'operationId' | 'subject' | 'payload' | 'occurredAt' | 'lastErrorCode'
+  'companyId' | 'workerId' | 'operationId' | 'subject' | 'payload' | 'occurredAt'
 >;
 
 interface Kind {
@@ -49,18 +50,16 @@ interface Kind {
   reopen?(refused: HandedIn): Promise<string>;
 }
 
-/**
- * A correction is about what the refused entry was about. Only the task is left out where that may be what was wrong: it
- * may be somebody else's since.
- */
-function meantByRefused({ operationId, occurredAt, subject, payload, lastErrorCode }: HandedIn): Meant {
-  const isTaskInDoubt = /_invalid$/.test(lastErrorCode ?? '');
+/** A correction is about what the refused entry was about. Only a task that has gone to somebody else is left out. */
+async function meantByRefused({ operationId, occurredAt, subject, payload }: HandedIn): Promise<Meant> {
+  const taskId = textOrNull(payload.taskId ?? payload.relatedTaskId);
+  const task = taskId && (await getMobileAgentRelease1FieldSubject('task', taskId));
   // Earlier versions told the day of a journal's entry beside the time of its sending.
   const day = finiteOrNull(payload.date) ?? occurredAt;
   return {
     at: officeTime.told(toRomaniaDateKey(day) === toRomaniaDateKey(occurredAt) ? occurredAt : day),
     projectId: subject.projectId ?? null,
-    taskId: isTaskInDoubt ? null : textOrNull(payload.taskId ?? payload.relatedTaskId),
+    taskId: task && task.deletedAt === null ? taskId : null,
     corrects: operationId,
   };
 }
@@ -71,7 +70,7 @@ async function reopenReport(refused: HandedIn): Promise<string> {
   const { companyId, workerId, payload } = refused;
   const { subjectId } = refused.subject;
   // The new report takes the place of the refused one by itself.
-  const meant = { ...meantByRefused(refused), corrects: undefined };
+  const meant = { ...(await meantByRefused(refused)), corrects: undefined };
   const enter = (form: string, value: unknown) =>
     enterUnlessBegun({ companyId, workerId, form, subject: subjectId }, value, meant);
   const [note, minutes, hours] = [payload.note, payload.workMinutes, payload.actualHours];
@@ -98,7 +97,7 @@ function into<Draft extends { meant?: Meant }>(
 ): Kind['reopen'] {
   return async (refused) => {
     const { companyId, workerId, payload } = refused;
-    await drafts.refill({ companyId, workerId }, { ...writtenOf(payload), meant: meantByRefused(refused) });
+    await drafts.refill({ companyId, workerId }, { ...writtenOf(payload), meant: await meantByRefused(refused) });
     return form;
   };
 }
@@ -116,7 +115,7 @@ function intoMachine<Form extends keyof MachineForms>(
 ): Kind['reopen'] {
   return async (refused) => {
     const { companyId, workerId, subject, payload } = refused;
-    const meant = meantByRefused(refused);
+    const meant = await meantByRefused(refused);
     const written = { ...EMPTY_MACHINE_FORMS[form], ...writtenOf({ ...payload, taskId: meant.taskId }) };
     await enterUnlessBegun({ companyId, workerId, form, subject: subject.subjectId }, written, meant);
     return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subject.subjectId)}`;

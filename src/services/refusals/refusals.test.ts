@@ -2,13 +2,16 @@ import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
+import { changeTask } from '@simulator/backend/rules/tasks/task';
 import { until } from '@simulator/testing/until';
+import { clock } from '#platform/clock';
 import { type FieldActionType, mobileAgentV1Store } from '@/database/mobileAgentV1';
 import { fieldIssueDraftSubmissionInput } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
 import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { journalDraftCreateInput, journalDraftService } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import {
   ensureMobileAgentRelease1Configured,
   handleMobileAgentRelease1Wake,
@@ -106,4 +109,30 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
   await correct();
   expect(await listedIds()).not.toContain(id);
   expect(await reopenRefused(id)).toBeNull();
+});
+
+test('a refused use of material keeps its task for as long as that is his, whatever was wrong', async () => {
+  const { createTask, createSignInLink } = backend().controls;
+  const { ion: workerId, mihai } = workers;
+  await useAuthStore.getState().loginWithToken(createSignInLink({ workerId }));
+  await ensureMobileAgentRelease1Configured().publishCapabilities();
+  const projectId = sites.aviatiei;
+  const taskId = createTask({ workerId, projectId, title: 'Zid' });
+  await handleMobileAgentRelease1Wake();
+  const { id } = (await recordMobileAgentRelease1FieldAction({
+    ...{ actionType: 'material_consumption', subject: { subjectType: 'site', subjectId: projectId, projectId } },
+    payload: { materialId: 'withdrawn', materialName: 'Ciment', quantityMilli: 2000, unit: 'sac', taskId },
+    expectedOwner: captureSession(),
+  } as never)) as { id: string };
+  const taskOfForm = async () => {
+    await materialUseDraftService.save(owner, materialUseDraftService.empty());
+    await reopenRefused(id);
+    const { materialName, meant } = await materialUseDraftService.load(owner);
+    return { materialName, taskId: meant?.taskId };
+  };
+  await until(async () => expect(await taskOfForm()).toEqual({ materialName: 'Ciment', taskId }));
+
+  backend().change((db) => changeTask({ db, now: clock.now() }, db.get('tasks', taskId)!, { workerId: mihai }));
+  await handleMobileAgentRelease1Wake();
+  expect(await taskOfForm()).toEqual({ materialName: 'Ciment', taskId: null });
 });
