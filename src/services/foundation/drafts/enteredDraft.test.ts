@@ -1,4 +1,5 @@
 import '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
 import { EnteredDraft, type EnteredScope, enterUnlessBegun } from './enteredDraft';
 
 const scope: EnteredScope = { companyId: 'firma', workerId: 'ion', form: 'delivery', subject: 'comanda' };
@@ -19,4 +20,11 @@ test('a delivery of three hundred lines is kept as it was counted, and nothing i
   draft.set(undefined);
   await enterUnlessBegun(scope, ['refuzat']);
   expect(await readAnew()).toEqual(['refuzat']);
+});
+
+test('what the phone cannot read for a moment is in its form all the same', async () => {
+  EnteredDraft.of(scope).set(['numărat']);
+  await readAnew();
+  jest.spyOn(keyValue, 'getItem').mockRejectedValueOnce(new Error('database is locked'));
+  expect(await readAnew()).toEqual(['numărat']);
 });

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
+import { sleep } from '@/utils/timeLimit';
 import { createDraftStore } from './draftStore';
 import type { Meant, Place } from './meant';
 
@@ -34,6 +35,9 @@ export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
   idOf: (draft) => JSON.stringify(draft),
   hasContent: ({ value }) => value !== undefined,
 });
+
+/** Nobody has typed anything by then. */
+const UNREAD_PAUSE_MS = 300;
 
 const inUse = new Map<string, unknown>();
 
@@ -84,8 +88,14 @@ export class EnteredDraft<Value> {
   }
 
   private async read(): Promise<void> {
-    if (!this.scope) return;
-    const stored = await enteredDrafts.load(this.scope).catch(() => ({}));
+    const { scope } = this;
+    if (!scope) return;
+    const load = () => enteredDrafts.load(scope);
+    // Taken for empty, the first letter would be stored over it.
+    const loadAgain = () => sleep(UNREAD_PAUSE_MS).then(load);
+    const stored = await load()
+      .catch(loadAgain)
+      .catch(() => ({}));
     if (!this.isChanged && 'value' in stored) this.store.setState(stored as Entered<Value>, true);
   }
 }
