@@ -160,6 +160,13 @@ test('nobody is sent any longer to a shift that has ended while he looked at the
   expect(screen.queryByText('13:00–16:30')).toBeNull();
 });
 
+test('whoever manages sixty sites reads that he has sixty', async () => {
+  const rows = Array.from({ length: 60 }, (_, index) => ({ _id: `site-${index}`, name: 'Bloc', status: 'in_executie' }));
+  jest.replaceProperty(answer, 'current', { ...ANSWER, projects: { rows } });
+  await showSignedIn(<HomeScreen />);
+  await screen.findByRole('button', { name: 'Locații, 60' });
+});
+
 async function showTwoSuspectDays(): Promise<void> {
   const stamps = [YESTERDAY, '2026-06-08'].flatMap((day) =>
     Array.from({ length: 24 }, (_, index) => ({

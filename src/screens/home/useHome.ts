@@ -9,6 +9,7 @@ import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { deriveHomeWeek, HOME_ENTRY_LIMIT, todayOfDashboard } from '@/services/hours/homeDashboard';
+import { MOBILE_BOOTSTRAP_PROJECT_LIMIT } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { useAuthStore } from '@/store/authStore';
 import { isRealWorker } from '@/store/signedIn';
 import { phoneTime } from '@/utils/time';
@@ -31,7 +32,7 @@ export function useHome() {
   const server = useMobileSessionBootstrap({
     enabled: isFocused && isWorker,
     recentEntryLimit: HOME_ENTRY_LIMIT,
-    projectLimit: 50,
+    projectLimit: MOBILE_BOOTSTRAP_PROJECT_LIMIT,
   });
   const { timeEntries, localHistory, officialDisplay } = useOfflineTimeEntries({
     workerId: owner.workerId,
