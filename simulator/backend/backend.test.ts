@@ -9,6 +9,8 @@ import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { action } from './define';
 import { type Backend, type BackendOptions, createBackend, DEMONSTRATION } from './index';
 import { workerSpokenFor } from './rules/kiosk';
+import { changeRequest, createRequest } from './rules/materials/requests';
+import { changeTask, createTask } from './rules/tasks/task';
 
 const { company, sites, workers } = DEMONSTRATION;
 const MINUTE = 60_000;
@@ -137,6 +139,44 @@ test('a watched bootstrap follows a check-in, and names the sections that the ph
   });
   expect(again.recentEntries).toEqual({ unchanged: true, revision: sectionRevisions.todayEntryRev });
   expect(again.schedule.datedPlan.days).toHaveLength(14);
+});
+
+test('what is over leaves the lists that a phone follows all day: closed tasks at once, the rest after two months', async () => {
+  const of = { companyId: company, workerId: workers.andrei, projectId: sites.titan };
+  const add = (title: string) =>
+    backend.change((db) => {
+      const context = { db, now };
+      const items = [{ materialName: title, unit: 'kg', quantityMilli: 1000 }];
+      changeTask(context, createTask(context, { ...of, title: `${title}, închisă` }), { status: 'completed' });
+      createTask(context, { ...of, title });
+      const order = { ...of, urgency: 'normal', createdAt: now, items } as const;
+      changeRequest(context, createRequest(context, order), { status: 'completed' });
+      createRequest(context, { ...order, items: [{ ...items[0]!, materialName: `${title}, pe drum` }] });
+      db.insert('announcements', { companyId: company, title, body: '' });
+    });
+  add('Iarna');
+  now += 70 * 24 * HOUR;
+  add('Primăvara');
+
+  const client = connect();
+  const session = { sessionToken: await signIn(workers.andrei) };
+  const limits = { recentEntryLimit: 5, projectLimit: 5 };
+  const { tasks } = await client.query(anyApi.mobileSessionBootstrap.getMobileSessionBootstrapV2, {
+    ...session,
+    ...limits,
+  });
+  const requests = await client.query(anyApi.materialRequests.listForSession, session);
+  const announcements = await client.query(anyApi.workerAnnouncements.listForSession, session);
+  const seasons = (titles: string[]) => titles.filter((title) => /^(Iarna|Primăvara)/.test(title));
+  expect({
+    tasks: seasons(tasks.topRows.map(({ title }: { title: string }) => title)),
+    requests: seasons(requests.map(({ items }: { items: { materialName: string }[] }) => items[0]!.materialName)),
+    announcements: seasons(announcements.map(({ title }: { title: string }) => title)),
+  }).toEqual({
+    tasks: ['Iarna', 'Primăvara'],
+    requests: ['Iarna, pe drum', 'Primăvara', 'Primăvara, pe drum'],
+    announcements: ['Primăvara'],
+  });
 });
 
 test('an answer that is lost after the change, and the repeat of the request, give one entry', async () => {

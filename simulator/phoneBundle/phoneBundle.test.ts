@@ -1,7 +1,10 @@
+import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
+import { getMobileSessionBootstrapV2 } from '../backend/functions/mobileSessionBootstrap';
 import { DEMONSTRATION, MINUTE, PhoneWithBundle } from './phone';
 
 const { ion, mihai, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
+const RENEWAL = 'POST /auth/worker/refresh';
 let phone: PhoneWithBundle;
 
 beforeEach(async () => {
@@ -35,6 +38,26 @@ test('a worker signs in by his link, and his arrival is recorded and sent while 
 
   await phone.open();
   await sees('ÎN TURĂ · BLOC DE LOCUINȚE AVIAȚIEI');
+});
+
+test('the picture of the day comes whole once a start: the phone renews its session, of which that tells, only then', async () => {
+  await phone.signIn(ion);
+  await phone.consent();
+  await sees('Bună dimineața, Ion');
+  await phone.control.application.kill();
+
+  const { number: before } = phone.backend.controls.readJournal().at(-1)!;
+  const pictures = jest.spyOn(getMobileSessionBootstrapV2, 'run');
+  phone.backend.controls.addFault({ target: BOOTSTRAP_QUERY, fault: { do: 'delay', ms: 1000 }, times: 1 });
+  await phone.open();
+  const asked = () => phone.backend.controls.readJournal().flatMap(({ number, name }) => (number > before ? name : []));
+  await phone.until(() => expect(asked()).toContain(RENEWAL));
+  expect(asked().indexOf(BOOTSTRAP_QUERY)).toBeGreaterThan(-1);
+  expect(asked().indexOf(BOOTSTRAP_QUERY)).toBeLessThan(asked().indexOf(RENEWAL));
+
+  const isWhole = ({ value }: { value?: unknown }) => !JSON.stringify(value).includes('"unchanged":true');
+  await phone.until(() => expect(pictures.mock.results.every(isWhole)).toBe(false));
+  expect(pictures.mock.results.filter(isWhole)).toHaveLength(1);
 });
 
 test('a link that is tapped while the JavaScript of the application is still loaded signs its worker in, or opens its screen', async () => {

@@ -19,6 +19,10 @@ export class Listeners<Told extends unknown[] = []> {
     }
   };
 
+  get isEmpty(): boolean {
+    return this.all.size === 0;
+  }
+
   clear(): void {
     this.all.clear();
   }

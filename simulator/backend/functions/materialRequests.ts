@@ -4,8 +4,9 @@ import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { mutation, type QueryContext, query, refusal } from '../define';
 import { isOnSite } from '../rules/access';
 import { type CountedReceipt, receiveOnce } from '../rules/materials/deliveries';
-import { type MaterialRequest, mayReceive, receiveRequest, snapshotOf } from '../rules/materials/requests';
+import { isOver, type MaterialRequest, mayReceive, receiveRequest, snapshotOf } from '../rules/materials/requests';
 import { milliOf } from '../rules/materials/stock';
+import { isStillTold } from '../rules/news';
 import { requireSession, signedInOrNull } from '../rules/sessions';
 
 const LONGEST_CATALOG_ANSWER = 25;
@@ -54,7 +55,10 @@ export const listForSession = query({
   args: { sessionToken: v.string() },
   run: (context, { sessionToken }) => {
     const { worker } = requireSession(context, sessionToken);
-    return context.db.all('materialRequests', (request) => request.workerId === worker._id).map(asRecord);
+    return context.db
+      .all('materialRequests', (request) => request.workerId === worker._id)
+      .filter((request) => !isOver(request) || isStillTold(request.updatedAt, context.now))
+      .map(asRecord);
   },
 });
 

@@ -8,7 +8,7 @@ import { consentSummary } from '../rules/notice';
 import { projectInventory } from '../rules/projects';
 import { workerSchedule } from '../rules/schedule';
 import { findSession } from '../rules/sessions';
-import { asTaskRecord } from '../rules/tasks/task';
+import { asTaskRecord, isClosed } from '../rules/tasks/task';
 import { dashboardStats, payrollOf } from '../rules/workedHours';
 
 const LONGEST_ENTRY_LIST = 200;
@@ -42,7 +42,9 @@ export const getMobileSessionBootstrapV2 = query({
         'taskRev',
         {
           tasks: {
-            topRows: db.all('tasks', (task) => task.workerId === worker._id).map((task) => asTaskRecord(db, task)),
+            topRows: db
+              .all('tasks', (task) => task.workerId === worker._id && !isClosed(task))
+              .map((task) => asTaskRecord(db, task)),
           },
         },
       ],

@@ -1,5 +1,6 @@
 import { v } from 'convex/values';
 import { mutation, query, refusal } from '../define';
+import { isStillTold } from '../rules/news';
 import { requireSession } from '../rules/sessions';
 import type { Reader } from '../store';
 
@@ -8,7 +9,7 @@ export const listForSession = query({
   run: (context, { sessionToken }) => {
     const { worker } = requireSession(context, sessionToken);
     return context.db
-      .all('announcements', (one) => one.companyId === worker.companyId)
+      .all('announcements', (one) => one.companyId === worker.companyId && isStillTold(one._creationTime, context.now))
       .map((one) => ({ ...one, isRead: isRead(context.db, worker._id, one._id) }));
   },
 });

@@ -161,7 +161,11 @@ test('nobody is sent any longer to a shift that has ended while he looked at the
 });
 
 test('whoever manages sixty sites reads that he has sixty', async () => {
-  const rows = Array.from({ length: 60 }, (_, index) => ({ _id: `site-${index}`, name: 'Bloc', status: 'in_executie' }));
+  const rows = Array.from({ length: 60 }, (_, index) => ({
+    _id: `site-${index}`,
+    name: 'Bloc',
+    status: 'in_executie',
+  }));
   jest.replaceProperty(answer, 'current', { ...ANSWER, projects: { rows } });
   await showSignedIn(<HomeScreen />);
   await screen.findByRole('button', { name: 'Locații, 60' });

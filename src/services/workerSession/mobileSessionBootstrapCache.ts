@@ -63,6 +63,17 @@ export function getBootstrapKnownRevisions(key: string): SectionRevisions | unde
   return scopes.get(key)?.revisions;
 }
 
+/** Once those who follow the picture of the day have one: from then on the server only names what has not changed. */
+export function bootstrapRemembered(): Promise<void> {
+  if (scopes.size > 0 || listeners.isEmpty) return Promise.resolve();
+  return new Promise((remembered) => {
+    const stop = listeners.add(() => {
+      stop();
+      remembered();
+    });
+  });
+}
+
 export function getCachedBootstrapResponse(key: string): MobileSessionBootstrapV2 | undefined {
   return scopes.get(key)?.response;
 }

@@ -1,4 +1,5 @@
 import { captureLegacyOwnerBeforeAuthChange } from '@/database/offlineV2/legacyOwner';
+import { bootstrapRemembered } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { buildWorkerSessionValidationHeaders } from '@/services/workerSession/workerSessionDevice';
 import { attempt } from '@/utils/attempt';
 import { isRecord } from '@/utils/plainData';
@@ -21,6 +22,7 @@ import { userFromStorage } from './user';
 import { gateFields, getStoredSessionVersionGate } from './versionGate';
 
 const VALIDATION_LIMIT_MS = 10_000;
+const PICTURE_LIMIT_MS = 10_000;
 
 export function createRestore(
   { commits, consent, getState, setState, httpUrl }: AuthContext,
@@ -56,6 +58,9 @@ export function createRestore(
       upgradeMessage: null,
     });
   }
+
+  /** What it changes is part of the picture of the day: until the phone holds that, the server sends all of it again. */
+  const renew = () => refreshSession().catch(() => false);
 
   /** The stored session as it stands without the server's word, or null when there is none to go on with. */
   async function takeUp(isUntouched: () => boolean): Promise<HeldSession | null> {
@@ -101,7 +106,8 @@ export function createRestore(
     if (held.sessionGeneration === null) await captureLegacyOwnerBeforeAuthChange();
     const answer = await answerWithin(validate(held.sessionToken), VALIDATION_LIMIT_MS).catch(() => undefined);
     const verdict = await follow('stored_session', held, answer, isUntouched);
-    if (verdict === 'accepted' || verdict === 'failed') void refreshSession().catch(() => false);
+    if (verdict === 'accepted') void answerWithin(bootstrapRemembered(), PICTURE_LIMIT_MS).then(renew);
+    if (verdict === 'failed') void renew();
   }
 
   return async function loadStoredAuth() {

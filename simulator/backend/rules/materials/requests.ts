@@ -43,6 +43,7 @@ export type MaterialRequest = Document<'materialRequests'>;
 type Worker = Document<'workers'>;
 
 const hasArrived = ({ status }: MaterialRequest) => status === 'delivered' || status === 'completed';
+export const isOver = ({ status }: MaterialRequest) => ['completed', 'rejected', 'cancelled'].includes(status);
 export const approvedOf = ({ approvedMilli, quantityMilli }: RequestItem) => approvedMilli ?? quantityMilli;
 export const snapshotOf = ({ _id, updatedAt }: MaterialRequest) => fingerprintOf([_id, updatedAt]);
 
