@@ -97,6 +97,7 @@ export const hoursTexts = {
   'Luna următoare': 'Next month',
   'Azi · în tură': 'Today · on shift',
   'De ieri · în tură': 'Since yesterday · on shift',
+  'Tura de ieri': 'Yesterday’s shift',
   'Azi · telefon': 'Today · phone',
   'Azi · aprobate': 'Today · approved',
   'Luna · aprobate': 'Month · approved',

@@ -7,14 +7,7 @@ import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { noonOfDay } from '@/utils/calendarMonth';
-import {
-  currentLabel,
-  isCounting,
-  listedDays,
-  monthTotalLabel,
-  pendingNoticeOfMonth,
-  shownHours,
-} from './calendarRules';
+import { listedDays, monthTotalLabel, pendingNoticeOfMonth, presentFigure } from './calendarRules';
 import { DayList, describeCalendarDay } from './DayList';
 import { DaySheet } from './DaySheet';
 import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
@@ -25,9 +18,7 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
   const { copy } = useMobileCopy();
   const month = useCalendarMonth(monthKey, feed);
   const { calendar, todayKey, chosenDay } = month;
-  // A night that began yesterday goes on.
-  const today =
-    calendar.days.find(({ state }) => state === 'open') ?? calendar.days.find(({ dayKey }) => dayKey === todayKey);
+  const present = presentFigure(calendar, month.present, todayKey);
   const listed = listedDays(calendar);
   const isKnownEmpty = listed.length === 0 && feed.complete && month.history.coverage === 'complete';
   return (
@@ -35,12 +26,12 @@ export function CalendarBody({ monthKey, feed }: { monthKey: string; feed: Worke
       <PendingPanel notice={pendingNoticeOfMonth(calendar, month.connection)} onAct={month.act} />
       <ResendMessage {...month} />
       <Readouts>
-        {today && (
+        {present && (
           <HoursReadout
             isPrimary
-            hours={shownHours(today, todayKey)}
-            icon={isCounting(today, todayKey) ? 'phone-portrait-outline' : 'shield-checkmark-outline'}
-            label={copy(currentLabel(today, todayKey))}
+            hours={present.hours}
+            icon={present.isCounted ? 'phone-portrait-outline' : 'shield-checkmark-outline'}
+            label={copy(present.label)}
           />
         )}
         <HoursReadout

@@ -3,6 +3,7 @@ import { approvalBadge } from '@/services/hours/entryStatus';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { entryState } from '@/services/hours/monthLedger';
 import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
+import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 
 // Every text here is a source text for the lookup.
 
@@ -48,6 +49,20 @@ export function approvalLabel(day: WorkerCalendarDay): string {
   if (!approvedHours) return isRefused ? 'Respinse' : 'Încă neaprobate';
   const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
   return isUndecided ? 'Aprobate parțial' : 'Aprobate pentru plată';
+}
+
+type Present = Pick<AttendanceDisplayTruth, 'dayKey' | 'todayHours' | 'isCheckedIn'>;
+
+/** Of the present shift, as on home: it may have begun yesterday, in another month. None on the page of any other month. */
+export function presentFigure({ days }: WorkerCalendar, present: Present, todayKey: string) {
+  const today = days.find(({ dayKey }) => dayKey === todayKey);
+  if (present.dayKey !== todayKey && (today || days.some(({ dayKey }) => dayKey === present.dayKey))) {
+    const label = present.isCheckedIn ? 'De ieri · în tură' : 'Tura de ieri';
+    return { hours: present.todayHours || null, label, isCounted: true };
+  }
+  if (!today) return null;
+  const [label, isCounted] = [currentLabel(today, todayKey), isCounting(today, todayKey)];
+  return { hours: shownHours(today, todayKey), label, isCounted };
 }
 
 /** Today, until the office has decided on all of it, and a night that still runs. */

@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import { toldOfMonth, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
+import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
@@ -12,15 +13,18 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { calendarMonthBounds } from '@/utils/calendarMonth';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { CalendarAction, Connection } from './calendarRules';
 
 export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const now = useMinuteClock();
-  const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
+  const { fromDateKey, throughDateKey } = calendarMonthBounds(monthKey);
+  // On the first he may still be at work since the evening before.
+  const history = useLocalAttendanceHistory({ fromDateKey: addDaysToKey(fromDateKey, -1), throughDateKey });
   const server = useMobileSessionBootstrap();
-  const { account } = useOfficeAccount(server, useOfficialAttendanceMirror());
-  const { serverEntries, payrollDays, isRemembered } = toldOfMonth(feed, account);
+  const office = useOfficeAccount(server, useOfficialAttendanceMirror());
+  const present = useAttendanceDisplayTruth(history.displaySnapshot, office, { ticks: false });
+  const { serverEntries, payrollDays, isRemembered } = toldOfMonth(feed, office.account);
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
   const { complete: serverComplete } = feed;
@@ -60,6 +64,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   return {
     now,
     todayKey: toRomaniaDateKey(now),
+    present,
     calendar,
     feed,
     history,

@@ -5,12 +5,14 @@ import { clock } from '#platform/clock';
 import type { WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
 import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { presentFigure } from '@/screens/calendar/calendarRules';
 import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
 import { useHome } from '@/screens/home/useHome';
 import { useLocations } from '@/screens/locations/useLocations';
 import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { convex } from '@/services/foundation/convex';
+import { formatKnownHours } from '@/services/hours/entryWording';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { pullOfficialAttendanceChanges } from '@/services/hours/officialAttendance';
 import { phoneRow, serverEntry } from '@/services/hours/testing';
@@ -103,12 +105,12 @@ const InFront = ({ children }: PropsWithChildren) => (
   </NavigationContext>
 );
 
-const useScreens = () => ({
+const useScreens = (monthKey: string) => ({
   home: useHome(),
   hours: useHoursHistory(),
-  calendar: useCalendarMonth(monthOfDay(TODAY), NO_FEED),
+  calendar: useCalendarMonth(monthKey, NO_FEED),
 });
-const openScreens = () => renderHook(useScreens, { wrapper: InFront });
+const openScreens = (initialProps = monthOfDay(TODAY)) => renderHook(useScreens, { wrapper: InFront, initialProps });
 
 test.each([
   ['copied the entries since', -HOUR, 9, 8.5],
@@ -148,7 +150,7 @@ test.each([
     await waitFor(() => expect(told()).toEqual(expected));
     // They are still seen while another one slides in.
     isInFront = false;
-    rerender({});
+    rerender(monthOfDay(TODAY));
     expect(told()).toEqual(expected);
     unmount();
   },
@@ -166,6 +168,28 @@ test('who leaves the site twice a day reads whole hours of today and this week, 
   const { result, unmount } = openScreens();
   const told = () => [result.current.home.hero.caption, result.current.home.weekStats.hoursCompleteness];
   await waitFor(() => expect(told()).toEqual(['azi · 08:00–17:00', 'complete']), { timeout: 5000 });
+  unmount();
+});
+
+test.each([
+  ['while he is at work', 2, null, 'De ieri · în tură', '4h 0m'],
+  ['and when he has gone home', 9, 8, 'Tura de ieri', '8h 0m'],
+])('on the first of a month the calendar tells the night as home does, %s', async (_, at, hours, label, told) => {
+  signInAs(CARMEN);
+  now = romaniaWallTimeToInstant('2026-07-01', at);
+  const visit = phoneRow('2026-06-30', 22, hours, { ...CARMEN, syncState: 'pending' });
+  const { localEntryId: entryId, checkIn: checkInTs } = visit;
+  ledger.listAttendanceHistory.mockImplementation(async ({ fromDateKey }) => ({
+    rows: [visit].filter(({ date }) => date >= fromDateKey),
+    nextCursor: null,
+  }));
+  if (!hours) ledger.getOpenEntryForWorker.mockResolvedValue({ ...visit, entryId, checkInTs, checkOutTs: null });
+  const { result, unmount } = openScreens('2026-07');
+  await waitFor(() => {
+    const { home, calendar: month } = result.current;
+    const figure = presentFigure(month.calendar, month.present, month.todayKey)!;
+    expect([home.hero.value, figure.label, formatKnownHours(figure.hours)]).toEqual([told, label, told]);
+  });
   unmount();
 });
 
