@@ -9,13 +9,8 @@ import {
   SNOOZE_MS,
   writeDaySnoozes,
 } from '@/services/hours/daySnoozes';
-import {
-  findSuspectDays,
-  groupSampleRowsByDay,
-  type NightShift,
-  nightShiftsOf,
-  type SuspectDay,
-} from '@/services/hours/suspectDays';
+import { findSuspectDays, groupSampleRowsByDay, type SuspectDay } from '@/services/hours/suspectDays';
+import { type Shift, shiftsOf } from '@/utils/shifts';
 import { leftUntil, phoneTime } from '@/utils/time';
 import { useRead } from '../useRead';
 import { useSessionOwner } from '../useSessionOwner';
@@ -24,10 +19,10 @@ import { useMonthLedger } from './useMonthLedger';
 /** A month begins in Romania some hours before it does in UTC. */
 const LEAD_MS = 6 * 3_600_000;
 
-async function readPresence(workerId: string, monthKey: string, nights: readonly NightShift[]) {
+async function readPresence(workerId: string, monthKey: string, shifts: readonly Shift[]) {
   const from = Date.parse(`${monthKey}-01`) - LEAD_MS;
   const stamps = await offlineDb.listLocationSampleStampsInRange(workerId, from, phoneTime.now());
-  return groupSampleRowsByDay(stamps, nights);
+  return groupSampleRowsByDay(stamps, shifts);
 }
 
 /** The visits are those that the phone has recorded; null while they are not known, and then no day is suspect. */
@@ -38,9 +33,9 @@ export function useDayDiscrepancies(visits: readonly AttendanceHistoryRow[] | nu
   const { locale } = useMobileCopy();
   const { companyId, workerId } = useSessionOwner();
   const { ledger, entries } = useMonthLedger();
-  const nights = useMemo(() => visits && nightShiftsOf([...entries, ...visits]), [entries, visits]);
-  const key = workerId && ledger && nights ? JSON.stringify([companyId, workerId, ledger.monthKey, nights]) : null;
-  const { answer: groups, state } = useRead(key, () => readPresence(workerId!, ledger!.monthKey, nights!));
+  const shifts = useMemo(() => visits && shiftsOf([...entries, ...visits]), [entries, visits]);
+  const key = workerId && ledger && shifts ? JSON.stringify([companyId, workerId, ledger.monthKey, shifts]) : null;
+  const { answer: groups, state } = useRead(key, () => readPresence(workerId!, ledger!.monthKey, shifts!));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the suggested messages name the month in the language
   const suspects = useMemo(
     () => (ledger && groups && visits ? findSuspectDays(ledger, groups, { visits }) : []),

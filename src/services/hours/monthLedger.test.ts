@@ -1,9 +1,10 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { shiftsOf } from '@/utils/shifts';
 import { buildMonthLedger, type LedgerEntry } from './monthLedger';
 import { derivePayrollSummary, derivePayslipPreview } from './payrollSummary';
-import { findSuspectDays, groupSampleRowsByDay, nightShiftsOf } from './suspectDays';
+import { findSuspectDays, groupSampleRowsByDay } from './suspectDays';
 import { phoneRow, serverEntry } from './testing';
 
 const [DAY, TODAY] = ['2026-06-10', '2026-06-15'];
@@ -106,7 +107,7 @@ describe('suspect days', () => {
 
   describe('with what the phone has recorded', () => {
     const find = (stamps: ReturnType<typeof seen>, entries: LedgerEntry[], visits: AttendanceHistoryRow[]) =>
-      findSuspectDays(ledgerOf(entries), groupSampleRowsByDay(stamps, nightShiftsOf([...entries, ...visits])), {
+      findSuspectDays(ledgerOf(entries), groupSampleRowsByDay(stamps, shiftsOf([...entries, ...visits])), {
         visits,
         now: NOW,
       });
@@ -135,6 +136,11 @@ describe('suspect days', () => {
 
       const [missing] = find(stamps, entries.slice(1), visits.slice(1));
       expect(missing!.suggestedDispute.prefillMessage).toMatch(/^Pe 11 iunie .* între 22:00–06:15, dar ziua nu apare/);
+    });
+
+    test('nor do its hours seem to be missing where he was outside after midnight', () => {
+      const visits = [phoneRow('2026-06-11', 22, 2.5), phoneRow('2026-06-12', 1, 5)];
+      expect(days(find(night('2026-06-11', 8), [], visits))).toEqual([]);
     });
 
     test.each<[string, Partial<AttendanceHistoryRow>, number | null, string[]]>([

@@ -1,10 +1,11 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
-import { isRunningShift, longestKnownShiftMs, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { isAwaitingOffice } from '@/utils/officeDecision';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Shift, shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { phoneTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
@@ -32,41 +33,26 @@ export interface SuspectDay {
   suggestedDispute: { type: 'missing_hours' | 'wrong_hours'; date: number; prefillMessage: string };
 }
 
-/** A shift that goes on past midnight. All of it counts for the day on which it began. */
-export interface NightShift {
-  dayKey: string;
-  from: number;
-  until: number;
-}
-
 const MOST_SUSPECTS = 3;
 const NEVER_SUSPECT: readonly DayState[] = ['future', 'open', 'leave'];
 /** Who is seen at a site again so soon has not left in between. */
 const PAUSE_MS = 3_600_000;
 const HALF_DAY_MS = 12 * 3_600_000;
 
-export function nightShiftsOf(visits: readonly VisitTimes[]): NightShift[] {
-  return visits.flatMap(({ checkIn, checkOut }) => {
-    if (!checkIn) return [];
-    const [dayKey, until] = [toRomaniaDateKey(checkIn), checkOut ?? checkIn + longestKnownShiftMs()];
-    return toRomaniaDateKey(until) === dayKey ? [] : [{ dayKey, from: checkIn, until }];
-  });
-}
-
 /**
  * The day on which the worker came. A month has tens of thousands of stamps, in order: nearly each lies on the day of
  * the one before.
  */
-function createDayFinder(nights: readonly NightShift[]): (time: number, isInZone: boolean) => string {
+function createDayFinder(shifts: readonly Shift[]): (time: number, isInZone: boolean) => string {
   let day = { key: '', start: 0, end: 0 };
   let latestInZone = 0;
   return (time, isInZone) => {
     const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latestInZone <= PAUSE_MS;
     if (isInZone) latestInZone = time;
-    const night = nights.find(({ from, until }) => time >= from && time <= until);
+    const shift = shifts.find(({ from, until }) => time >= from && time <= until);
     const isSameDay = (time >= day.start && time < day.end) || hasStayed;
-    if (night ? night.dayKey !== day.key : !isSameDay) {
-      const key = night?.dayKey ?? toRomaniaDateKey(time);
+    if (shift ? shift.dayKey !== day.key : !isSameDay) {
+      const key = shift?.dayKey ?? toRomaniaDateKey(time);
       day = { key, start: getRomaniaDayStart(key), end: getRomaniaDayStart(addDaysToKey(key, 1)) };
     }
     return day.key;
@@ -76,10 +62,10 @@ function createDayFinder(nights: readonly NightShift[]): (time: number, isInZone
 /** Oldest day first. */
 export function groupSampleRowsByDay(
   rows: readonly LocationSampleStamp[] | null | undefined,
-  nights: readonly NightShift[] = [],
+  shifts: readonly Shift[] = [],
 ): SampleDayGroup[] {
   const days = new Map<string, Omit<SampleDayGroup, 'presenceSpanMinutes'>>();
-  const dayOf = createDayFinder(nights);
+  const dayOf = createDayFinder(shifts);
   for (const { timestamp, projectId } of Array.isArray(rows) ? rows : []) {
     const dayKey = (finiteOrNull(timestamp) ?? 0) > 0 && dayOf(timestamp, Boolean(projectId));
     if (!dayKey) continue;
@@ -111,6 +97,7 @@ export function findSuspectDays(
     now?: number;
   } = {},
 ): SuspectDay[] {
+  const shifts = shiftsOf(visits);
   const presences = new Map(groups.map((group) => [group.dayKey, group]));
   // Of any month: on the first, yesterday was in the last one.
   const withoutEnd = visits
@@ -121,7 +108,7 @@ export function findSuspectDays(
     if (!presence || NEVER_SUSPECT.includes(day.state)) return [];
     const { inZoneSamples, presenceSpanMinutes } = presence;
     const wasThere = inZoneSamples >= minInZoneSamples && presenceSpanMinutes >= minSpanMinutes;
-    const recorded = visits.filter(({ date }) => date === day.dayKey);
+    const recorded = visits.filter(({ checkIn }) => shiftDayOf(checkIn, shifts) === day.dayKey);
     if (!wasThere || recorded.some(isUndecided)) return [];
     const hours = Math.max(day.hours, sumOf(recorded, hoursOnPhone));
     return hours <= 0 || hours < presenceSpanMinutes / 60 / 2 ? [toSuspect({ ...day, hours }, presence)] : [];
