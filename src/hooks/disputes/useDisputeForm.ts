@@ -137,7 +137,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     if (isTaken.current || !isCurrent()) return;
     const timeEntryId = known && 'timeEntryId' in known ? known.timeEntryId : null;
     const about = { projectId: known?.projectId ?? undefined, timeEntryId: timeEntryId ?? undefined };
-    const dispute = buildDispute(fields, { ...about, recordedHours });
+    const dispute = buildDispute(fields, { ...about, recordedHours }, weekEntries);
     setDayError(dispute === 'day');
     if (typeof dispute === 'string') {
       const alert = ALERTS[dispute];

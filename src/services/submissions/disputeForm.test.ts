@@ -115,6 +115,21 @@ test.each([
   });
 });
 
+const HOUR = 3_600_000;
+const [EVENING, MORNING] = [Date.parse('2026-07-15T19:00Z'), Date.parse('2026-07-16T03:00Z')];
+
+test.each<[string, string, string, from: number, until: number]>([
+  ['after the night', '06', '08', MORNING, MORNING + 2 * HOUR],
+  ['of which he says only when he left', '', '08', Number.NaN, MORNING + 2 * HOUR],
+  ['before the night', '20', '22', EVENING - 2 * HOUR, EVENING],
+  ['around midnight', '23', '01', EVENING + HOUR, EVENING + 3 * HOUR],
+])('overtime %s is that of its shift', (_, came, left, from, until) => {
+  const night = { date: '2026-07-15', checkIn: EVENING, checkOut: MORNING, hoursWorked: 8 };
+  const times = { arrival: { hours: came, minutes: '' }, departure: { hours: left, minutes: '' } };
+  const dispute = buildDispute({ ...FILLED, ...times, type: 'overtime_dispute' }, {}, [night]);
+  expect(dispute).toMatchObject({ ...(from && { claimedCheckIn: from }), claimedCheckOut: until });
+});
+
 test.each<[Partial<DisputeFields>, string]>([
   [{ duration: { hours: '17', minutes: '' } }, 'duration'],
   [{ typedDay: '2026-07-1' }, 'day'],

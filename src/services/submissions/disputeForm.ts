@@ -1,9 +1,10 @@
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined, textOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { type Shift, shiftsOf } from '@/utils/shifts';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
-import { LONGEST_DAY_MINUTES, parseWorkerDuration } from './workerDuration';
+import { parseWorkerDuration } from './workerDuration';
 
 export const MAX_DISPUTE_MESSAGE = 500;
 const MIN_DISPUTE_MESSAGE = 10;
@@ -27,6 +28,8 @@ export interface DisputeFields {
 }
 
 export interface DisputedEntry extends WorkedVisit {
+  checkIn?: number | null;
+  checkOut?: number | null;
   /** Counts only as a text, best the Romania day key. */
   date?: unknown;
   projectId?: unknown;
@@ -89,6 +92,15 @@ export function timeToTimestamp(hoursText: string, minutesText: string, day: num
   return isTime ? romaniaWallTimeToInstant(toRomaniaDateKey(day), hours, minutes) : undefined;
 }
 
+/** On the day itself or on the morning after it, whichever is nearer to the shift. */
+function instantNear([shift]: Shift[], { hours, minutes }: HoursAndMinutes, day: number): number | undefined {
+  const instant = timeToTimestamp(hours, minutes, day);
+  if (!shift || instant === undefined) return instant;
+  const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
+  const later = timeToTimestamp(hours, minutes, nextDay)!;
+  return later - shift.until < shift.from - instant ? later : instant;
+}
+
 function claimedHoursOf({ type, duration }: DisputeFields): number | null | undefined {
   return type && DISPUTE_QUESTIONS[type].duration ? parseWorkerDuration(duration.hours, duration.minutes) : undefined;
 }
@@ -107,6 +119,7 @@ export type DisputeProblem = 'type' | 'duration' | 'day' | 'project' | 'message'
 export function buildDispute(
   fields: DisputeFields,
   about: Pick<DisputeSubmission, 'projectId' | 'timeEntryId' | 'recordedHours'>,
+  entries: readonly DisputedEntry[] = [],
 ): DisputeSubmission | DisputeProblem {
   const { type, day, typedDay, claimedProjectId } = fields;
   if (!type) return 'type';
@@ -117,18 +130,9 @@ export function buildDispute(
   if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
   if (asks.project && !claimedProjectId) return 'project';
   if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
-  const instantOf = ({ hours, minutes }: HoursAndMinutes, ofDay = day) =>
-    asks.times && timeToTimestamp(hours, minutes, ofDay);
-  const arrivedAt = instantOf(fields.arrival);
-  const leftAt = instantOf(fields.departure);
-  const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
-  const leftNextDayAt = instantOf(fields.departure, nextDay);
-  // Who left earlier than he came left on the next morning, unless he has mistyped himself.
-  const isOvernight =
-    arrivedAt !== undefined &&
-    leftAt !== undefined &&
-    leftAt < arrivedAt &&
-    Number(leftNextDayAt) - arrivedAt < LONGEST_DAY_MINUTES * 60_000;
+  const recorded = type === 'overtime_dispute' ? shiftsOf(entriesOf(entries, day)) : [];
+  const arrivedAt = asks.times && instantNear(recorded, fields.arrival, day);
+  const told = arrivedAt ? shiftsOf([{ checkIn: arrivedAt }]) : recorded;
   return dropUndefined({
     projectId: about.projectId,
     timeEntryId: about.timeEntryId,
@@ -139,6 +143,6 @@ export function buildDispute(
     claimedHours,
     claimedProjectId: asks.project && (claimedProjectId ?? undefined),
     claimedCheckIn: arrivedAt,
-    claimedCheckOut: isOvernight ? leftNextDayAt : leftAt,
+    claimedCheckOut: asks.times && instantNear(told, fields.departure, day),
   });
 }

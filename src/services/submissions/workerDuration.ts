@@ -1,4 +1,4 @@
-export const LONGEST_DAY_MINUTES = 16 * 60;
+const LONGEST_DAY_MINUTES = 16 * 60;
 
 /** A day's work in hours, from one minute to sixteen hours. Undefined when nothing is typed, null when it is no such time. */
 export function parseWorkerDuration(hoursText: string, minutesText: string): number | null | undefined {
