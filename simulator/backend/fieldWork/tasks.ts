@@ -35,21 +35,21 @@ const ISSUE = {
   relatedTaskId: text,
 };
 
-function takeQueuedStep(context: FieldContext, taskId: string, payload: unknown): void {
+function takeQueuedStep(context: FieldContext, taskId: string, payload: unknown, occurredAt: number): void {
   const { eventType, evidenceRefs: evidenceIds = [], ...told } = checked(STEP, payload, 'task_event_invalid');
   // A field action calls a start "started", a task event "in_progress".
   const step = (eventType === 'in_progress' ? 'started' : eventType) as Parameters<typeof takeWorkerStep>[1]['step'];
-  takeWorkerStep(context, { ...told, taskId, step, evidenceIds }, 'queued');
+  takeWorkerStep(context, { ...told, taskId, step, evidenceIds, occurredAt }, 'queued');
 }
 
 export const taskWork: FieldFeature = {
   actions: {
-    task_event(context, { subject: { subjectType, subjectId }, payload }) {
+    task_event(context, { subject: { subjectType, subjectId }, payload, occurredAt }) {
       if (subjectType !== 'task') throw refusal('task_event_invalid', 'Not a task');
       if (payload.eventType === 'steps_submitted_v1') {
         const { binding, checkedItemIds } = checked(TICKS, payload, 'task_steps_invalid');
         takeTicks(context, subjectId, binding, checkedItemIds);
-      } else takeQueuedStep(context, subjectId, payload);
+      } else takeQueuedStep(context, subjectId, payload, occurredAt);
       return subjectId;
     },
 
@@ -66,8 +66,9 @@ export const taskWork: FieldFeature = {
     },
   },
 
-  onTaskEvent(context, { taskId, eventType, details: { note, actualHours, workMinutes, evidenceRefs, source } }) {
+  onTaskEvent(context, { taskId, eventType, occurredAt, details }) {
+    const { note, actualHours, workMinutes, evidenceRefs, source } = details;
     if (eventType === 'seen' || source === 'canonical_confirmed') return;
-    takeQueuedStep(context, taskId, { eventType, note, actualHours, workMinutes, evidenceRefs });
+    takeQueuedStep(context, taskId, { eventType, note, actualHours, workMinutes, evidenceRefs }, occurredAt);
   },
 };

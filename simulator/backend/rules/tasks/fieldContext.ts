@@ -1,16 +1,16 @@
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import type { Reader } from '../../store';
-import { countedEntriesOf, dayOf } from '../workedHours';
+import { countedEntriesOf } from '../workedHours';
 import { stepsOf, type Task } from './task';
 
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
 
-/** Proposed is what the worker attended on the site today and has not reported for another task. */
-function hoursOf(db: Reader, task: Task, now: number) {
-  const today = toRomaniaDateKey(now);
-  const entries = countedEntriesOf(db, task.workerId).filter(
-    (one) => one.projectId === task.projectId && dayOf(one) === today,
-  );
+/** Proposed is what the worker attended on the site in this shift and has not reported for another task. */
+function hoursOf(db: Reader, { _id, workerId, projectId, reportedMinutes }: Task, now: number) {
+  const counted = countedEntriesOf(db, workerId);
+  const shifts = shiftsOf(counted);
+  const today = shiftDayOf(now, shifts);
+  const entries = counted.filter((one) => one.projectId === projectId && shiftDayOf(one.checkIn, shifts) === today);
   const pontajMinutes = Math.round(
     sum(
       entries.map(({ hoursWorked, checkIn, interruptedAt = now }) =>
@@ -18,16 +18,12 @@ function hoursOf(db: Reader, task: Task, now: number) {
       ),
     ),
   );
-  const reportedToday = db
-    .all(
-      'tasks',
-      ({ _id, workerId, projectId }) => _id !== task._id && workerId === task.workerId && projectId === task.projectId,
-    )
-    .map(({ report }) => (report && toRomaniaDateKey(report.submittedAt) === today ? (report.workMinutes ?? 0) : 0));
+  const isOther = (task: Task) => task._id !== _id && task.workerId === workerId && task.projectId === projectId;
+  const reported = db.all('tasks', isOther).map((task) => task.reportedMinutes?.[today] ?? 0);
   return {
     pontajMinutes,
-    confirmedMinutes: task.report?.workMinutes,
-    proposedMinutes: Math.max(0, pontajMinutes - sum(reportedToday)),
+    confirmedMinutes: reportedMinutes?.[today],
+    proposedMinutes: Math.max(0, pontajMinutes - sum(reported)),
   };
 }
 

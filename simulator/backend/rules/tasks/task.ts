@@ -50,6 +50,8 @@ declare module '../../schema' {
       blockedByMaterialRequestId?: string;
       blockedByMaterialArrived?: boolean;
       report?: CompletionReport & { submittedAt: number };
+      /** By the day of the shift: sent back, a task is reported once more, for the work of another day. */
+      reportedMinutes?: Record<string, number>;
       completionState?: 'submitted' | 'rework_requested' | 'approved';
       completionReviewNote?: string;
       completionReviewedAt?: number;
@@ -110,7 +112,7 @@ export function stepsOf({ _id, _creationTime, checklist }: Task) {
 
 /** A task as its worker's lists and snapshots have it. */
 export function asTaskRecord(db: Reader, task: Task) {
-  const { checklist: _, report: __, _creationTime, ...record } = task;
+  const { checklist: _, report: __, reportedMinutes: ___, _creationTime, ...record } = task;
   return {
     ...record,
     projectName: db.get('projects', task.projectId)?.name,

@@ -1,13 +1,17 @@
 import { isDeepStrictEqual } from 'node:util';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { refusal } from '../../define';
 import type { FieldContext } from '../../fieldWork/feature';
 import type { Tables } from '../../schema';
 import { findSubject } from '../agent/subjects';
+import { countedEntriesOf } from '../workedHours';
 import { type CompletionReport, changeTask, isClosed, NOT_BLOCKED, requireOwnTask, stepsOf, type Task } from './task';
+
+type Report = CompletionReport & { occurredAt?: number };
 
 export type WorkerStep = { taskId: string; note?: string; taskBaseRevision?: number } & (
   | { step: 'accepted' | 'started' | 'paused' | 'blocked' }
-  | ({ step: 'completion_submitted' } & CompletionReport)
+  | ({ step: 'completion_submitted' } & Report)
 );
 
 const waitsForCause = (task: Task) => task.blockedByIssueSettled === false || task.blockedByMaterialArrived === false;
@@ -34,6 +38,12 @@ function checkedReport({ db }: FieldContext, task: Task, report: CompletionRepor
   return { note, actualHours, workMinutes, evidenceIds };
 }
 
+/** Whenever it comes, a report is about the shift in which its worker began it. */
+function minutesOf({ db, now, worker }: FieldContext, { occurredAt = now, workMinutes }: Report) {
+  const day = shiftDayOf(occurredAt, shiftsOf(countedEntriesOf(db, worker._id)));
+  return workMinutes === undefined ? {} : { [day]: workMinutes };
+}
+
 /** Null where the step does not fit the task as it stands. */
 function changesOf(context: FieldContext, task: Task, step: WorkerStep): Partial<Tables['tasks']> | null {
   if (isClosed(task) || task.completionState === 'submitted') return null;
@@ -58,6 +68,7 @@ function changesOf(context: FieldContext, task: Task, step: WorkerStep): Partial
         workerState: 'completion_submitted',
         completionState: 'submitted',
         report,
+        reportedMinutes: { ...task.reportedMinutes, ...minutesOf(context, step) },
       };
     }
   }

@@ -17,13 +17,14 @@ const TEXTS = {
 
 const isOpen = ({ status }: Task) => status !== 'completed' && status !== 'cancelled';
 
-function factsOf({ checklist, report, blockReason, completionReviewNote, history }: Task): string {
-  const minutes = report?.workMinutes;
+function factsOf({ checklist, report, reportedMinutes, blockReason, completionReviewNote, history }: Task): string {
+  const ofDays = Object.values(reportedMinutes ?? {});
+  const minutes = ofDays.reduce((sum, ofDay) => sum + ofDay, 0);
   return [
     checklist && `${checklist.items.filter(({ checked }) => checked).length} of ${checklist.items.length} steps`,
     blockReason && `blocked: ${blockReason}`,
     report?.note && `“${report.note}”`,
-    minutes !== undefined && `${Math.floor(minutes / 60)} h ${minutes % 60} min`,
+    ofDays.length > 0 && `${Math.floor(minutes / 60)} h ${minutes % 60} min`,
     report?.actualHours !== undefined && `${report.actualHours} h`,
     completionReviewNote && `the chief: “${completionReviewNote}”`,
     history.join(' → ').replaceAll('_', ' '),

@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { type Backend, createBackend, DEMONSTRATION } from '../../index';
+import { closeEntry, openEntry } from '../toldVisits';
+import { fieldContextOf } from './fieldContext';
+import { changeTask } from './task';
+import { takeWorkerStep } from './workerSteps';
+
+const { ion: workerId } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+/** Hours from Monday's midnight on. */
+const at = (hours: number) => romaniaWallTimeToInstant('2026-06-15') + hours * 3_600_000;
+const folder = mkdtempSync(join(tmpdir(), 'tasks-'));
+let now = at(0);
+let backend: Backend;
+
+beforeAll(async () => {
+  backend = await createBackend({ folder, clock: { now: () => now } });
+});
+afterAll(async () => {
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+function work(from: number, until?: number): void {
+  backend.change((db) => {
+    const place = { worker: db.get('workers', workerId)!, project: db.get('projects', projectId)! };
+    const entry = openEntry(db, { ...place, at: at(from), source: 'manual', operationId: `in-${from}` });
+    if (until) closeEntry(db, entry, { at: at(until), operationId: `out-${until}` });
+  });
+}
+
+const newTask = () => backend.controls.createTask({ workerId, projectId, title: 'Zid' });
+const hours = (taskId: string) => backend.change((db) => fieldContextOf(db, db.get('tasks', taskId)!, now).hours);
+function report(taskId: string, workMinutes: number, begunAt = now): void {
+  backend.change((db) => {
+    const context = { db, now, worker: db.get('workers', workerId)! } as Parameters<typeof takeWorkerStep>[0];
+    takeWorkerStep(context, { taskId, step: 'started' }, 'online');
+    const completion = { workMinutes, evidenceIds: [], occurredAt: begunAt };
+    takeWorkerStep(context, { taskId, step: 'completion_submitted', ...completion }, 'queued');
+  });
+}
+
+test('a report is proposed the hours of its own shift, also by night, and what was reported of another one stays', () => {
+  const [wall, roof] = [newTask(), newTask()];
+  work(22, 25);
+  work(26);
+  now = at(29);
+  expect(hours(wall)).toEqual({ pontajMinutes: 360, confirmedMinutes: undefined, proposedMinutes: 360 });
+
+  // Before midnight he had reported two hours for another task.
+  report(roof, 120, at(23));
+  expect(hours(wall)).toMatchObject({ pontajMinutes: 360, proposedMinutes: 240 });
+
+  // The next night; the report of the last one arrives only now.
+  backend.change((db) => {
+    const [entry] = db.all('timeEntries', (one) => one.workerId === workerId && one.checkIn === at(26));
+    closeEntry(db, entry!, { at: at(30), operationId: 'out-30' });
+  });
+  work(46);
+  now = at(49);
+  report(wall, 300, at(29.5));
+  expect([hours(roof), hours(wall)]).toMatchObject([
+    { pontajMinutes: 180, proposedMinutes: 180 },
+    { pontajMinutes: 180, confirmedMinutes: undefined, proposedMinutes: 180 },
+  ]);
+
+  // Sent back, and done in this night.
+  backend.change((db) => changeTask({ db, now }, db.get('tasks', wall)!, { completionState: 'rework_requested' }));
+  report(wall, 30);
+  expect(hours(wall)).toMatchObject({ confirmedMinutes: 30 });
+  const [told] = backend.controls.listTasks({ workerId }).filter(({ _id }) => _id === wall);
+  expect(told!.reportedMinutes).toEqual({ '2026-06-15': 300, '2026-06-16': 30 });
+});
