@@ -1,5 +1,5 @@
+import { useEarlierShift } from '@/hooks/hours/useEarlierShift';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
-import { useOfficeToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -26,12 +26,10 @@ function SiteOfThen({ id }: { id: string }) {
 /** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
 export function EntryDay({ meant, site, onToday }: EntryDayProps) {
   const { copy } = useMobileCopy();
-  const today = useOfficeToday();
-  const dayKey = toRomaniaDateKey(meant?.at);
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;
-  const isOfToday = dayKey >= today;
+  const isOfToday = !useEarlierShift(meant?.at);
   if (!meant || (isOfToday && !meant.corrects && !earlierSite)) return null;
-  const day = formatRomaniaDay(dayKey);
+  const day = formatRomaniaDay(toRomaniaDateKey(meant.at));
   const ofToday = isOfToday ? 'E de pe șantierul nou' : 'E de azi';
   return (
     <Banner

@@ -1,16 +1,24 @@
 import { phone } from '@simulator/testing/phone';
 import { act, renderHook } from '@testing-library/react-native';
+import { findOfflineV2Store } from '@/database/findLedger';
 import { signIn } from '@/services/attendanceCore/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
+import { phoneRow } from '@/services/hours/testing';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
+import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { useTaskWork } from './useTaskWork';
 
 jest.mock('@/services/mobileAgent/bridge');
+jest.mock('@/database/findLedger', () => ({
+  ...jest.requireActual('@/database/findLedger'),
+  findOfflineV2Store: jest.fn(() => null),
+  openOfflineV2Database: async () => null,
+}));
 
 const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
 
@@ -40,6 +48,68 @@ test('a report that was begun days ago and is of today keeps its note and its ho
   act(() => result.current.makeTodays());
   expect(result.current).toMatchObject({ note: 'Lipsesc stâlpi', hours: { text: '8' } });
   expect(result.current.hours.meant!.at).toBeGreaterThanOrEqual(now);
+});
+
+describe('a report that was begun in the evening', () => {
+  const at = (hours: number) => romaniaWallTimeToInstant('2026-06-10', hours);
+  const typed = (text: string) => ({
+    text,
+    day: { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null },
+  });
+
+  /** Tells the site's hours as the backend does, of the present shift. */
+  async function open(hours: number, visits: [from: number, hours: number][], drafts: Record<string, unknown>) {
+    mockStore();
+    jest.setSystemTime(at(hours));
+    jest.spyOn(singleCalls, 'query').mockResolvedValue({ hours: { pontajMinutes: 37, proposedMinutes: 37 } });
+    signIn();
+    const { companyId, workerId } = captureSession();
+    const owner = { companyId, workerId };
+    if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
+    const rows = visits.map(([from, lasted]) =>
+      phoneRow('2026-06-10', from, lasted, { ...owner, syncState: 'pending' }),
+    );
+    jest.mocked(findOfflineV2Store).mockReturnValue({
+      listAttendanceHistory: async () => ({ rows, nextCursor: null }),
+      getLatestAttendanceHistoryEntry: async () => null,
+      getOpenEntryForWorker: async () => null,
+    } as never);
+    const subject = `gard-${hours}-${visits}`;
+    const meant = { ...NOWHERE, at: officeTime.told(at(23)) };
+    for (const form of ['task_note', 'task_hours'])
+      await enteredDrafts.save(
+        { ...owner, form, subject },
+        drafts[form] === undefined ? {} : { value: drafts[form], meant },
+      );
+    const { result } = renderHook(() => useTaskWork(subject, 'bloc'));
+    await pass(0);
+    return result;
+  }
+
+  test('keeps the hours of its shift on the next morning, and those of the present one after midnight', async () => {
+    const note = { task_note: 'Gata' };
+    const day = await open(
+      24 + 8,
+      [
+        [7, 9],
+        [31, 1],
+      ],
+      note,
+    );
+    expect(day.current.hours).toMatchObject({ text: '9:00', meant: { at: at(23) }, value: { workMinutes: 540 } });
+    const night = await open(24 + 2, [[22, 4]], note);
+    expect(night.current.hours).toMatchObject({ text: '0:37', day: { pontajMinutes: 37 } });
+  });
+
+  test('and was left with an emptied field counts as never touched there, and the next figure is of now', async () => {
+    const { current } = await open(24 + 8, [[7, 9]], { task_hours: typed('') });
+    expect(current.hours).toMatchObject({ text: '0:37', meant: undefined });
+    const result = await open(24 + 9, [[7, 9]], { task_hours: typed('') });
+    act(() => result.current.hours.type('2'));
+    expect(result.current.hours.meant!.at).toBeGreaterThanOrEqual(at(24 + 9));
+    act(() => result.current.hours.type(''));
+    expect(result.current.hours).toMatchObject({ text: '', value: {} });
+  });
 });
 
 test('a task that stays open follows the day’s hours, and keeps its safety line where no network is', async () => {

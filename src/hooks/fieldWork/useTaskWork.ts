@@ -2,12 +2,11 @@ import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
-import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import { minutesAt, prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { useEarlierShift } from '../hours/useEarlierShift';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
-import { useOfficeToday } from '../useTicking';
 import { useDayHours } from './useDayHours';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
@@ -18,25 +17,32 @@ import { useTaskSteps } from './useTaskSteps';
 /** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
 const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
+interface Place {
+  taskId: string | null;
+  projectId?: unknown;
+}
+
 /**
- * The context comes and goes with every read. A field that the worker has typed in stays, and so do its hours. Of an earlier
- * day than today he says himself how long it was.
+ * The context comes and goes with every read. A field that the worker has typed in stays, and so do its hours. One that he
+ * has emptied stays so under his hands: once he has left it, or its day is over, he has never touched it.
  */
-function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun: Meant | undefined) {
-  const today = useOfficeToday();
+function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null, begun: Meant | undefined) {
   const [hasDay, setHasDay] = useState(false);
   if (ofToday && !hasDay) setHasDay(true);
-  const [typedNow, setTyped, typedOn] = useEntered<{ text: string; day: TaskHours | null } | null>(
+  const [stored, setTyped, storedOn] = useEntered<{ text: string; day: TaskHours | null } | null>(
     'task_hours',
     taskId,
     null,
   );
-  // Where earlier versions kept it.
-  const [typedBefore, setTypedBefore] = useEntered<typeof typedNow>(`task_hours_${today}`, taskId, null);
-  const typed = typedNow ?? typedBefore;
+  const areTypedToday = useEarlierShift(storedOn?.at) === null;
+  const [isInHand, setInHand] = useState(false);
+  const isUntouched = stored?.text === '' && !(isInHand && areTypedToday);
+  const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
-  const isOfToday = !meant || toRomaniaDateKey(meant.at) === today;
-  const ofContext = (isOfToday ? ofToday : null) ?? (hasDay ? UNKNOWN_DAY : null);
+  const earlier = useEarlierShift(meant?.at);
+  const ofShift =
+    earlier === null ? ofToday : earlier && { ...UNKNOWN_DAY, proposedMinutes: minutesAt(earlier, projectId) };
+  const ofContext = ofShift ?? (hasDay ? UNKNOWN_DAY : null);
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
   return {
@@ -46,21 +52,23 @@ function useReportHours(taskId: string | null, ofToday: TaskHours | null, begun:
     isFreeField: day === null,
     value: reportedHours(text, day === null),
     isTyped: typed !== null,
-    type: (text: string) => setTyped({ text, day }),
-    /** Of the whole report: it is about the day on which the worker began it. */
-    meant,
-    areTypedToday: typedOn !== undefined && toRomaniaDateKey(typedOn.at) === today,
-    reset(): void {
-      setTyped(null);
-      setTypedBefore(null);
+    type(text: string): void {
+      // The next figure is of now.
+      if (isUntouched) setTyped(null);
+      setInHand(true);
+      setTyped({ text, day });
     },
+    /** Of the whole report: it is about the shift in which the worker began it. */
+    meant,
+    areTypedToday: typedOn !== undefined && areTypedToday,
+    reset: () => setTyped(null),
   };
 }
 
 export type TaskWork = ReturnType<typeof useTaskWork>;
 
 /** What both screens of a task hold. Without a task it does nothing. Its screen is made anew for each task and worker. */
-export function useTaskWork(taskId: string | null) {
+export function useTaskWork(taskId: string | null, projectId?: unknown) {
   const enabled = taskId !== null;
   const transitions = usePendingTaskTransitions(enabled ? [taskId] : [], enabled);
   const blocked = enabled && transitions.blocked(taskId);
@@ -89,7 +97,7 @@ export function useTaskWork(taskId: string | null) {
     if (isStored) ticks.clear();
     return isStored;
   }
-  const hours = useReportHours(taskId, useDayHours(taskId, context?.hours ?? null), begun);
+  const hours = useReportHours({ taskId, projectId }, useDayHours(taskId, context?.hours ?? null), begun);
   const photos = useLucrarePhotos(taskId);
   const { state, check: onCheck } = transitions;
   return {

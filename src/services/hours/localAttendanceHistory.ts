@@ -38,7 +38,7 @@ export function createLocalAttendanceHistory(): PagedList<LocalHistoryScope, Loc
   });
 }
 
-async function readLocalHistoryPage(scope: LocalHistoryScope, cursor: string | null): Promise<LocalHistoryPage> {
+export async function readLocalHistoryPage(scope: LocalHistoryScope, cursor: string | null): Promise<LocalHistoryPage> {
   const { companyId, workerId, throughDateKey = romaniaToday() } = scope;
   const fromDateKey = scope.fromDateKey ?? (addDaysToKey(throughDateKey, -WINDOW_DAYS) || throughDateKey);
   const store = findOfflineV2Store();

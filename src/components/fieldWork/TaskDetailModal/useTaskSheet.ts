@@ -50,7 +50,7 @@ export type TaskSheetState = ReturnType<typeof useTaskSheet>;
 export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
   const { session } = useWorkerSession();
   const taskId = task._id;
-  const work = useTaskWork(taskId);
+  const work = useTaskWork(taskId, task.projectId);
   const { note, hours, photos, steps, transitions } = work;
   const { isBusy, isRunning, run } = useOneAtATime();
   const [isReporting, setReporting] = useState(false);

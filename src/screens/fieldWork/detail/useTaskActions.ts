@@ -18,7 +18,7 @@ export type TaskActions = ReturnType<typeof useTaskActions>;
 export function useTaskActions(detail: SubjectDetail) {
   const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
   const task = taskId ? detail.snapshot : null;
-  const work = useTaskWork(taskId);
+  const work = useTaskWork(taskId, task?.subject.projectId);
   const { note, setNote, hours, photos, steps } = work;
   const reporting = useOneAtATime();
   const requiresPhoto = task?.payload.requiresPhoto === true;

@@ -1,6 +1,7 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
 import { isRefusedReport, mayWaitBehind, REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
+import { findEarlierShift } from '@/services/hours/earlierShift';
 import {
   endMobileAgentRelease1TaskEventCall,
   getMobileAgentRelease1FieldSubject,
@@ -12,9 +13,7 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { isCompleteOwner } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
-import { officeToday } from '@/utils/dayChange';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { OfficeTime } from '@/utils/time';
 import { runTaskSessionMutationWithFallback } from './taskMutation';
 
@@ -62,9 +61,8 @@ async function changeTask(
 ) {
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
   const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
-  // The online call is about the present day.
-  const isOfEarlierDay = event.at !== undefined && toRomaniaDateKey(event.at) !== officeToday();
-  if (waitsBehindSteps || isOfEarlierDay) {
+  // The online call is about the present shift.
+  if (waitsBehindSteps || (event.at && (await findEarlierShift(event.at)))) {
     const known = await getMobileAgentRelease1FieldSubject('task', taskId);
     const record = await recordMobileAgentRelease1FieldAction({
       actionType: 'task_event',

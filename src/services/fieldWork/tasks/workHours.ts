@@ -1,4 +1,6 @@
 import { copy } from '@/i18n/copy';
+import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
+import { workedHours } from '@/utils/workedHours';
 import type { TaskHours } from './taskContext';
 
 const DAY_MINUTES = 1440;
@@ -36,6 +38,14 @@ export function lucrareHoursSentence(
   return site
     ? copy('Azi ai lucrat {{hours}} la {{site}}. Cât la lucrarea asta?', { hours, site })
     : copy('Azi ai lucrat {{hours}}. Cât la lucrarea asta?', { hours });
+}
+
+/** What he attended on a site in one shift; on all sites where the task's is not known. */
+export function minutesAt(visits: readonly DisplayTimeEntry[], site: unknown): number {
+  const there = visits.filter(
+    ({ projectId, hoursExcludedFromTotals }) => !hoursExcludedFromTotals && (!site || projectId === site),
+  );
+  return Math.round(there.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
 }
 
 export function prefilledHours(hours: TaskHours | null): string {

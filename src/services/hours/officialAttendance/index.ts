@@ -1,3 +1,3 @@
 export { mergeOfficialAttendanceDisplayRows } from './displayRows';
-export { createOfficialAttendanceMirror, type OfficialMirrorScope } from './mirror';
+export { createOfficialAttendanceMirror, type OfficialMirrorScope, readMirrorPage } from './mirror';
 export { type OfficialAttendancePull, pullOfficialAttendanceChanges } from './pull';

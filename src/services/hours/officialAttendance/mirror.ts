@@ -51,7 +51,7 @@ function watchCopy(reload: () => void): () => void {
   };
 }
 
-async function readMirrorPage(
+export async function readMirrorPage(
   { companyId, workerId, from, through }: OfficialMirrorScope,
   cursor: OfficialAttendanceCursor | null,
 ): Promise<OfficialAttendanceListing> {
