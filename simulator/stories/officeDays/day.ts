@@ -52,7 +52,10 @@ type WorkersAct =
   /** After his hours he says that he works on. */
   | { do: 'stayOn' }
   /** On his way home he says that he has finished. */
-  | { do: 'finish' };
+  | { do: 'finish' }
+  /** He writes what he has done of his task, and leaves its hours as they are proposed or types his own. */
+  | { do: 'beginReport'; hours?: string }
+  | { do: 'sendReport' };
 
 /**
  * Android may end the application while it is in the background, or the worker does. It may also die while it writes: at
@@ -128,7 +131,22 @@ function shiftOf(number: number, kind: Kind): Shift {
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
   const told = number >= FIRST_DAY_WITH_LUNCH ? tellWithLunch(number) : tellUsual(number);
-  return { shift: shiftOf(number, told.kind), ...told, hasWorkedBefore: number >= FIRST_DAY_OR_NIGHT };
+  const shift = shiftOf(number, told.kind);
+  if (number < FIRST_DAY_OR_NIGHT) return { shift, ...told };
+  return { shift, ...told, happenings: withReport(told.happenings, shift, number), hasWorkedBefore: true };
+}
+
+/** Of some days he reports his work: at once, or just before he goes to work again. */
+function withReport(happenings: Happening[], { from, until }: Shift, number: number): Happening[] {
+  const { below, oneIn } = createDice(number + 2 ** 24);
+  if (oneIn(2)) return happenings;
+  const began = from + 60 + below(until - from);
+  const sent = oneIn(2) ? began + 20 + below(120) : from + DAY_MINUTES - 180 + below(90);
+  return inOrder([
+    ...happenings,
+    { at: clockTime(began), do: 'beginReport', ...(oneIn(3) && { hours: '2:30' }) },
+    { at: clockTime(sent), do: 'sendReport' },
+  ]);
 }
 
 function tellUsual(number: number): Omit<Day, 'shift'> {

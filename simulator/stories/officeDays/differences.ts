@@ -57,14 +57,17 @@ export function findWrongWords(truth: Truth, office: Office, says: Says, isOnlin
   return wrong;
 }
 
+/** The office has said nothing of his hours. */
+export const isLeftAlone = ({ orders, endings }: Truth, office: Office) =>
+  orders.length === 0 && endings.length === 0 && !office.hasDeducted();
+
 /** While he works home counts on. Where the office has left his hours alone, they are those that he has worked. */
 export function findWrongCount(truth: Truth, office: Office, says: Says, isOnline: boolean): string[] {
   const { isAtWork, today } = says;
-  const { stays, orders, endings } = truth;
-  const isLeftAlone = orders.length === 0 && endings.length === 0 && !office.hasDeducted();
+  const { stays } = truth;
   // Offline his phone has yet to hear when he left by the kiosk.
   const isKnownToPhone = isOnline || (stays.length === 1 && stays[0]!.left === null);
-  if (!isAtWork.home || !isLeftAlone || !isKnownToPhone) return [];
+  if (!isAtWork.home || !isLeftAlone(truth, office) || !isKnownToPhone) return [];
   const { least, most } = workedBy(truth, office.now());
   const told = (today.home ?? 0) * MINUTE;
   if (told >= least && told <= most) return [];
@@ -112,6 +115,14 @@ export function findWrongReviews(truth: Truth, office: Office, { reviews, isDayI
     wrong.push(`the office has ${visitsIn(atOffice)} visits in review, and the worker reads ${read}`);
   }
   return wrong;
+}
+
+/** What he has reported reaches the office with its hours. */
+export function findWrongReport({ report }: Truth, office: Office): string[] {
+  if (!report?.most) return [];
+  const { workMinutes = 0 } = office.task().report ?? {};
+  if (workMinutes >= report.least && workMinutes <= report.most) return [];
+  return [`reported ${report.least} to ${report.most} minutes, and the office has ${workMinutes}`];
 }
 
 const PROGRAMME_MINUTES = 8 * 60;

@@ -4,6 +4,7 @@ import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
+import { takeWorkerStep } from '../../backend/rules/tasks/workerSteps';
 import { payrollDaysOf } from '../../backend/rules/workedHours';
 import { clockTime, DAY_MINUTES, type Day, type OfficesAct, WORKERS } from './day';
 import { beginningOf, departureAfter, instantOf, MINUTE, stretchesWhere, type Truth } from './truth';
@@ -55,6 +56,16 @@ export class Office {
     const errand = shift.from + 150;
     book(shift.from, errand);
     book(errand + 60, shift.until);
+    const taskId = controls.createTask({ workerId, projectId, title: 'Zidește parapetul', priority: 'medium' });
+    this.backend.change((db) => {
+      const worker = db.get('workers', workerId)!;
+      takeWorkerStep({ db, worker, now: this.now() }, { taskId, step: 'started' }, 'online');
+    });
+  }
+
+  /** The one that he has at work. */
+  task() {
+    return this.backend.controls.listTasks({ workerId: this.workerId })[0]!;
   }
 
   /** Of this shift, or since another moment. The latest comes first. */

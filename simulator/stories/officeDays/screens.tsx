@@ -3,6 +3,8 @@ import { create } from 'react-test-renderer';
 import { type WorkerCalendarFeed, WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
 import { useAttendanceReview } from '@/screens/attendanceReview/useAttendanceReview';
 import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
+import { useSubjectDetail } from '@/screens/fieldWork/detail/useSubjectDetail';
+import { useTaskActions } from '@/screens/fieldWork/detail/useTaskActions';
 import { useHome } from '@/screens/home/useHome';
 import { useHoursHistory } from '@/screens/hours/useHoursHistory';
 import { usePontajScreen } from '@/screens/pontaj/state/usePontajScreen';
@@ -68,6 +70,19 @@ function OfWorker({ monthKeys }: Months) {
     </>
   );
 }
+
+export type TaskPage = ReturnType<typeof useTaskActions>;
+
+type OpenTask = { taskId: string; onShow: (page: TaskPage) => void };
+
+function Task({ taskId, onShow }: OpenTask) {
+  const page = useTaskActions(useSubjectDetail({ subjectType: 'task', subjectId: taskId }));
+  useEffect(() => onShow(page));
+  return null;
+}
+
+/** To be closed again. */
+export const openTask = (task: OpenTask): { unmount(): void } => create(<Task {...task} />);
 
 /** Opens them all at once, and draws nothing. What it answers stays up to date. */
 export function openScreens(monthKeys: readonly string[]): Readonly<Shown> {

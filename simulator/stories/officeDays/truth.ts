@@ -51,6 +51,8 @@ export interface Truth {
   endings: number[];
   /** When he has said that he works on after his hours. */
   staysOnSince?: number;
+  /** What he has written of his task, in minutes. Until he sends it, they may become more. */
+  report?: { least: number; most: number | null };
 }
 
 /** The core looks once a minute, and is sure after a few looks. */

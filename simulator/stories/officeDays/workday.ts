@@ -1,5 +1,7 @@
 import { join } from 'node:path';
+import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { phoneFolder } from '@/platform/node/phoneFolder';
+import { parseWorkHoursInput } from '@/services/fieldWork/tasks/workHours';
 import { DUTY_BOUNDARY_TYPE } from '@/services/notifications/kinds';
 import { type Backend, createBackend } from '../../backend';
 import { DEMONSTRATION } from '../../backend/demonstration/ids';
@@ -18,12 +20,15 @@ import {
   findWrongCount,
   findWrongHours,
   findWrongOvertime,
+  findWrongReport,
   findWrongReviews,
   findWrongWords,
+  isLeftAlone,
 } from './differences';
 import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
-import { datesOf, instantOf, MINUTE, type Stay, type Truth } from './truth';
+import type { TaskPage } from './screens';
+import { datesOf, instantOf, MINUTE, type Stay, type Truth, workedBy } from './truth';
 import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
@@ -141,6 +146,10 @@ class Workday {
         return this.stayOn();
       case 'finish':
         return this.finish();
+      case 'beginReport':
+        return this.beginReport(happening.hours);
+      case 'sendReport':
+        return this.sendReport();
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
@@ -180,6 +189,7 @@ class Workday {
     if (this.isUndisputed()) {
       progress.differences.push(...findNeedlessReviews(office), ...findInexactHours(progress.truth, office));
     }
+    progress.differences.push(...findWrongReport(progress.truth, office));
     await this.look('in the evening', true);
     if (!office.decide(day.decision)) return;
     await this.settle();
@@ -343,6 +353,38 @@ class Workday {
   private async finish(): Promise<void> {
     await this.tapOnce();
     delete this.progress.truth.stays.at(-1)?.awaitedUntil;
+  }
+
+  private async beginReport(hours?: string): Promise<void> {
+    const { progress, time } = this;
+    await this.onTask(async (page) => {
+      page().setNote('Parapetul e gata');
+      if (hours) page().hours.type(hours);
+    });
+    const { least } = workedBy(progress.truth, time.now());
+    const typed = hours ? parseWorkHoursInput(hours) : null;
+    progress.truth.report = { least: typed ?? least / MINUTE, most: typed };
+  }
+
+  private async sendReport(): Promise<void> {
+    const { office, progress, time } = this;
+    const { truth } = progress;
+    await this.onTask(async (page) => {
+      console.log(`The hours of his report: ${page().hours.text}`);
+      await time.until(page().submitPrimaryTaskAction({ label: '', icon: 'send', eventType: REPORT_EVENT }));
+    });
+    if (isLeftAlone(truth, office)) truth.report!.most ??= workedBy(truth, time.now()).most / MINUTE;
+  }
+
+  private async onTask(act: (page: () => TaskPage) => Promise<void>): Promise<void> {
+    const { application, office, time } = this;
+    await this.open();
+    const { page, close } = application.openTask(office.task()._id);
+    await time.pass(SHORT_LOOK_MS);
+    await act(page);
+    await time.pass(SHORT_LOOK_MS);
+    close();
+    application.leave();
   }
 
   /** He types it until the kiosk says what he wants to hear. */

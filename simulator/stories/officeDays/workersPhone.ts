@@ -6,7 +6,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { monthOfDay } from '@/utils/calendarMonth';
 import { startApplication } from './application';
 import { type Says, whatScreensSay } from './says';
-import { openScreens } from './screens';
+import { openScreens, openTask, type TaskPage } from './screens';
 
 export type WorkersPhone = Awaited<ReturnType<typeof startWorkersPhone>>;
 
@@ -22,6 +22,15 @@ export async function startWorkersPhone(dayKeys: readonly string[]) {
       const refused = Object.values(application.screens().months).filter(({ feed }) => feed.state === 'error');
       for (const { feed } of refused) feed.retry();
       return refused.length > 0;
+    },
+    /** Opens the page of a task. */
+    openTask(taskId: string) {
+      const shown: { page?: TaskPage } = {};
+      const onShow = (page: TaskPage) => {
+        shown.page = page;
+      };
+      const { unmount: close } = openTask({ taskId, onShow });
+      return { page: () => shown.page!, close };
     },
     checkIn: () => application.screens().attendance.actions.handleCheckIn(),
     /** Answers whether he may: the core has to see him at work. */
