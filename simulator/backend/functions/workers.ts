@@ -1,9 +1,7 @@
 import { v } from 'convex/values';
-import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { mutation, query, refusal } from '../define';
 import { credentialsOf, mayKeepKiosk, rosterOf } from '../rules/kiosk';
-import { continuationRuleOf } from '../rules/privacyPolicy';
-import { shiftsOfDay } from '../rules/schedule';
+import { privacyPolicyFor } from '../rules/privacyPolicy';
 import { requireSession } from '../rules/sessions';
 
 const RULE_FIELDS = ['ruleRevision', 'dutyId', 'projectId', 'baseIntervalId', 'maxEndTsUtc'] as const;
@@ -58,11 +56,8 @@ export const confirmDutyContinuation = mutation({
     if (known && known.workerId !== worker._id) throw refusal('invalid_continuation', 'The operation id is taken');
     if (known) return answerOf(known, 'duplicate');
 
-    const day = toRomaniaDateKey(args.confirmedAt);
-    const rule = [addDaysToKey(day, -1), day]
-      .flatMap((dayKey) => shiftsOfDay(db, worker._id, dayKey))
-      .map(continuationRuleOf)
-      .find((one) => one.ruleReceiptId === args.ruleReceiptId);
+    const { continuationRules } = privacyPolicyFor(db, worker, args.confirmedAt);
+    const rule = continuationRules.find((one) => one.ruleReceiptId === args.ruleReceiptId);
     const isSameRule = rule && RULE_FIELDS.every((field) => rule[field] === args[field]);
     const isInTime = rule && args.confirmedAt >= rule.earliestConfirmationTsUtc && args.confirmedAt < rule.maxEndTsUtc;
     if (!isSameRule || !isInTime)

@@ -31,6 +31,17 @@ export function daysBetween(first: number, last: number): number {
   return Math.max(0, (midnightOf(last) - midnightOf(first)) / DAY + 1);
 }
 
+/** The approved leave of which this day is part. */
+export const leaveOn = (db: Reader, workerId: string, dayKey: string) =>
+  db.first(
+    'absences',
+    ({ startDate, endDate, status, ...absence }) =>
+      absence.workerId === workerId &&
+      status === 'approved' &&
+      toRomaniaDateKey(startDate) <= dayKey &&
+      dayKey <= toRomaniaDateKey(endDate),
+  );
+
 export const entitlementOf = (db: Reader, workerId: string, year: number) =>
   db.first('leaveEntitlements', (one) => one.workerId === workerId && one.year === year);
 

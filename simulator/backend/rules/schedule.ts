@@ -1,5 +1,6 @@
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
 import type { Document, Reader } from '../store';
+import { leaveOn } from './leave';
 
 export interface PlannedShift {
   assignment: Document<'assignments'>;
@@ -19,10 +20,16 @@ export function assignmentsOf(db: Reader, workerId: string): Document<'assignmen
   return db.all('assignments', (one) => one.workerId === workerId);
 }
 
-/** The shifts that begin on one day; one that ends earlier than it starts goes on into the next. */
+/**
+ * The shifts that begin on one day; one that ends earlier than it starts goes on into the next. Whoever is on leave has
+ * none, nor has he those that the office has cancelled.
+ */
 export function shiftsOfDay(db: Reader, workerId: string, dayKey: string): PlannedShift[] {
+  if (leaveOn(db, workerId, dayKey)) return [];
   return assignmentsOf(db, workerId)
-    .filter((assignment) => assignment.weekdays.includes(weekdayOfKey(dayKey)))
+    .filter(
+      ({ weekdays, cancelledDays }) => weekdays.includes(weekdayOfKey(dayKey)) && !cancelledDays?.includes(dayKey),
+    )
     .map((assignment) => {
       const { startTime, endTime } = assignment;
       const endDay = endTime <= startTime ? addDaysToKey(dayKey, 1) : dayKey;

@@ -12,6 +12,7 @@ import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { workedHours } from '@/utils/workedHours';
 import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
+import { leaveOn } from './leave';
 import { isAwaitingDecision } from './receipts';
 
 declare module '../schema' {
@@ -88,7 +89,6 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   const finishedByDay = groupBy(finished, dayOf);
   const shifts = shiftsOf(entries);
   const finishedByShift = groupBy(finished.filter(isStanding), ({ checkIn }) => shiftDayOf(checkIn, shifts));
-  const absences = db.all('absences', (absence) => isOwn(absence) && absence.status === 'approved');
   const updating = db.all('updatingPayrollDays', isOwn).map(({ dayKey }) => dayKey);
   const inReview = [
     ...entries.filter(({ payrollStatus }) => payrollStatus === 'blocked_review').map(dayOf),
@@ -99,9 +99,7 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
 
   return dayKeys.flatMap((dayKey) => {
     const ofDay = finishedByDay.get(dayKey) ?? [];
-    const leave = absences.find(
-      ({ startDate, endDate }) => toRomaniaDateKey(startDate) <= dayKey && dayKey <= toRomaniaDateKey(endDate),
-    );
+    const leave = leaveOn(db, workerId, dayKey);
     const status = updating.includes(dayKey) ? 'updating' : inReview.includes(dayKey) ? 'needs_review' : 'ready';
     if (ofDay.length === 0 && !leave && status === 'ready') return [];
     // Whoever was away for an hour after midnight has worked no second shift.
@@ -117,7 +115,7 @@ function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, accept
     : toRomaniaDateKey(finiteOrNull(operation.payload.check_in) ?? acceptedAt);
 }
 
-function payrollDay(dayKey: string, status: string, entries: Entry[], leave?: Document<'absences'>) {
+function payrollDay(dayKey: string, status: string, entries: Entry[], leave: Document<'absences'> | null) {
   const standing = entries.filter(isStanding);
   const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
   const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));

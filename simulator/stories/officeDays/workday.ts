@@ -37,7 +37,13 @@ const NEARBY = 0.0045;
 /** The core is sure of it only after a few looks. */
 const LEAVING_TAKES_MS = 6 * MINUTE;
 const MOST_TRIES = 4;
-const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite', 'endSession']);
+const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>([
+  'withdrawHours',
+  'makeManual',
+  'takeOffSite',
+  'endSession',
+  'giveLeaveDay',
+]);
 const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '1234' };
 const MOST_LAST_PASSES = 10;
 const PASSES_BEFORE_TAKEN_BACK = 3;

@@ -31,9 +31,17 @@ export function stopUnderNewPlan<Stop extends NativeRuntimeConfig['privacyDutySt
     !after.intervals.some((kept) => isEnded(kept) && isShared(kept, one)) &&
     !before?.intervals.some((old) => !isEnded(old) && !isIn(after, old) && isShared(old, one));
   const stoppedAt = officeTime.at(stop.stoppedAt);
+  // The office grants them to whoever has come without a plan, and hears of it only then.
+  const isOfHisVisit = (one: AttendancePrivacyInterval) =>
+    one.source === 'authorized_extension' &&
+    !one.continuationOperationId &&
+    !isIn(before, one) &&
+    stoppedAt < one.endTsUtc;
   // In several parts, the last that had begun is the one that he left.
   const [left] = after.intervals
-    .filter((one) => one.dutyId && one.startTsUtc <= stoppedAt && (isEnded(one) || doesReplace(one)))
+    .filter(
+      (one) => one.dutyId && one.startTsUtc <= stoppedAt && (isEnded(one) || doesReplace(one) || isOfHisVisit(one)),
+    )
     .sort((one, other) => other.startTsUtc - one.startTsUtc);
   return left ? { ...stop, dutyId: left.dutyId } : stop;
 }

@@ -1,0 +1,118 @@
+import { DEMONSTRATION } from '@simulator/backend';
+import type { AttendanceMode } from '@simulator/backend/schema';
+import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
+import { formatWorkerTime } from '@/utils/workerDate';
+
+const MINUTE = 60_000;
+const { ion: workerId } = DEMONSTRATION.workers;
+const { aviatiei: projectId } = DEMONSTRATION.sites;
+
+let pocket: PhoneInPocket;
+afterEach(() => pocket.close());
+
+const today = () => toRomaniaDateKey(pocket.phone.time.now());
+const pass = (minutes: number) => pocket.phone.time.advance(minutes * MINUTE);
+const passUntil = (dayKey: string, hour: number, minute = 0) => {
+  const { time } = pocket.phone;
+  return time.advance(romaniaWallTimeToInstant(dayKey, hour, minute) - time.now());
+};
+const press = async (site?: string) =>
+  expect(await pocket.phone.application.wake('PressAttendance', { site })).toMatchObject({ success: true });
+const heard = () =>
+  pocket.phone.notifications
+    .heard()
+    .map(({ deliveredAt, content }) => `${formatWorkerTime(deliveredAt!)} ${content.title}`);
+const entries = () =>
+  pocket.backend.controls.listEntries({ workerId }).filter(({ checkIn }) => checkIn >= pocket.shiftStart);
+const WEEK = [0, 1, 2, 3, 4, 5, 6];
+const publish = (weekdays: number[], { controls } = pocket.backend) =>
+  controls.publishShift({ workerId, projectId, weekdays, startTime: '08:00', endTime: '17:00' });
+const begin = async (attendanceMode: AttendanceMode = 'full_auto') => {
+  pocket = await putPhoneIntoPocket('./src/startup/workday.scenario', (backend) => {
+    backend.controls.setAttendanceRules({ workerId, attendanceMode });
+    publish(WEEK, backend);
+  });
+};
+
+test('on leave nobody hears that he works, and fetching his tools is no visit', async () => {
+  await begin('scheduled_auto');
+  const tomorrow = addDaysToKey(today(), 1);
+  for (const dayKey of [today(), tomorrow]) pocket.backend.controls.giveLeaveDay({ workerId, dayKey });
+  await pass(30);
+  pocket.arrive();
+  await pass(12);
+  pocket.leave();
+  await passUntil(today(), 19, 5);
+  expect(entries()).toEqual([]);
+  expect(heard()).toEqual([]);
+  const { scheduled } = pocket.phone.notifications.state();
+  const planned = scheduled.map(({ content: { data } }) => data?.lastDay ?? data?.day);
+  expect(planned).toContain(addDaysToKey(tomorrow, 1));
+  expect(planned).not.toContain(tomorrow);
+});
+
+const callIn = async () => {
+  await begin();
+  publish(WEEK.filter((day) => day !== weekdayOfKey(today())));
+  await pass(30);
+  pocket.arrive();
+};
+
+test.each([
+  ['is online', () => undefined],
+  ['has no network', () => pocket.phone.network.disconnect()],
+])('on a free day whoever %s, says that he has finished, and stays on the site has one visit', async (_, begins) => {
+  await callIn();
+  begins();
+  await press(projectId);
+  await pass(3 * 60);
+  await press();
+  await pass(10);
+  pocket.phone.network.connect();
+  await pass(90);
+  expect(entries()).toEqual([expect.objectContaining({ operationalState: 'closed', payrollStatus: 'eligible' })]);
+});
+
+describe('whoever goes home without a press has his hours', () => {
+  const leaveUnsaid = async () => {
+    const leftAt = pocket.phone.time.now();
+    pocket.leave();
+    await pass(60);
+    expect(Math.abs(Number(entries()[0]?.checkOut) - leftAt)).toBeLessThan(2 * MINUTE);
+    expect(entries().map(({ operationalState }) => operationalState)).toEqual(entries().map(() => 'closed'));
+  };
+
+  test('on a free day on which he was called in, also after an hour of lunch at home', async () => {
+    await callIn();
+    await press(projectId);
+    await pass(4 * 60);
+    await leaveUnsaid();
+    pocket.arrive();
+    await pass(4 * 60);
+    await leaveUnsaid();
+    expect(entries()).toHaveLength(2);
+  });
+
+  test.each([
+    [
+      'whose shift is cancelled while he works',
+      () => {
+        const [shift] = pocket.backend.controls.listShifts({ workerId });
+        pocket.backend.controls.cancelShift({ shiftId: shift!._id, dayKey: today() });
+      },
+    ],
+    [
+      'whose leave is entered while he works',
+      () => void pocket.backend.controls.giveLeaveDay({ workerId, dayKey: today() }),
+    ],
+  ])('%s', async (_, change) => {
+    await begin();
+    pocket.arrive();
+    await pass(2 * 60);
+    change();
+    await pass(60);
+    await leaveUnsaid();
+    expect(heard()).toEqual([]);
+  });
+});
