@@ -216,6 +216,19 @@ describe('automatically', () => {
     expect((await handedOver.jsonValue()).sort()).toEqual(['worker-accuracy', 'worker-dot']);
   });
 
+  test('of skipped minutes only the last one is drawn', async () => {
+    const drawn = await phone.page.evaluateHandle(() => {
+      const maps = new Set<Element>(document.querySelectorAll('canvas'));
+      new MutationObserver(() => {
+        for (const map of document.querySelectorAll('canvas')) maps.add(map);
+      }).observe(document, { childList: true, subtree: true });
+      return maps;
+    });
+    await phone.pass(10 * MINUTE);
+    await streets();
+    expect(await drawn.evaluate((maps) => maps.size)).toBeLessThanOrEqual(2);
+  });
+
   test('behind the list of sites it asks the core nothing', async () => {
     await phone.openLink(`kestrane://projects?projectId=${aviatiei}`);
     await text(/Ești pontat aici din \d\d:\d\d/).waitFor();

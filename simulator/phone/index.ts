@@ -216,7 +216,7 @@ export function createPhone({ folder: givenFolder, startsAt, startApplication }:
           for (let isOver = Math.round(ms) <= 0; !isOver; ) {
             const [rest, untilDue] = [Math.max(1, Math.ceil(left())), time.nextDueIn()];
             isOver = rest <= untilDue;
-            time.step(Math.min(rest, untilDue));
+            time.step(Math.min(rest, untilDue), !isOver);
             await nextTurn();
             await application.settled();
           }

@@ -10,6 +10,7 @@ export class SimulatedTime {
   private readonly listeners = new Set<() => void>();
   private readonly wallClockListeners = new Set<() => void>();
   private elapsed: () => number;
+  private goesOn = false;
 
   readonly setTimeout = this.timers.setTimeout;
   readonly clearTimeout = this.timers.clearTimeout;
@@ -27,7 +28,8 @@ export class SimulatedTime {
 
   get state(): PhoneState['time'] {
     const { aheadMs, wallErrorMs, bootCount } = this.kept.value;
-    return { aheadMs, wallErrorMs, bootCount, elapsedMs: this.elapsedRealtime(), toldAt: Date.now() };
+    const { goesOn: isSkipped } = this;
+    return { aheadMs, wallErrorMs, bootCount, isSkipped, elapsedMs: this.elapsedRealtime(), toldAt: Date.now() };
   }
 
   /** The true time. */
@@ -56,7 +58,9 @@ export class SimulatedTime {
     return () => ms - (this.kept.value.aheadMs - aheadBefore) - (performance.now() - began);
   }
 
-  step(ms: number): void {
+  /** Whoever skips more says that another step follows. */
+  step(ms: number, goesOn = false): void {
+    this.goesOn = goesOn;
     this.elapsed = countFrom(this.elapsed() + ms);
     this.kept.change({ aheadMs: this.kept.value.aheadMs + ms });
     this.tell();

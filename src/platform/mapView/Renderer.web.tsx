@@ -12,6 +12,19 @@ async function loadThroughPhone({ url, type }: { url: string; type?: string }) {
   return { data: type === 'json' ? JSON.parse(new TextDecoder().decode(bytes)) : bytes.buffer };
 }
 
+/** While time is skipped the position comes and goes, and the map with it: to draw each one takes most of the skip. */
+function timeStandsStill(): Promise<void> {
+  const link = phoneLink();
+  return new Promise((stands) => {
+    if (!link.state.time.isSkipped) return stands();
+    const stop = link.onState('time', ({ isSkipped }) => {
+      if (isSkipped) return;
+      stop();
+      stands();
+    });
+  });
+}
+
 /** Changes only what differs from the overlays that are drawn. */
 function drawOverlays(map: Renderer, drawn: readonly MapOverlay[], wanted: readonly MapOverlay[]): void {
   for (const { id, layers } of drawn) {
@@ -50,6 +63,7 @@ export function MapView({
     let isShown = true;
     const start = async () => {
       const library = await import('maplibre-gl');
+      await timeStandsStill();
       if (!isShown || !container.current) return;
       library.addProtocol('phone', loadThroughPhone);
       // Throws in a browser without WebGL.

@@ -114,6 +114,8 @@ export interface PhoneState {
     aheadMs: number;
     /** By how much the phone's wall clock is wrong. */
     wallErrorMs: number;
+    /** Whether it is being moved on, and another step follows at once. */
+    isSkipped: boolean;
     /** Since the phone was switched on, at the moment of telling. */
     elapsedMs: number;
     /** That moment, by the computer's clock. */
