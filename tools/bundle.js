@@ -1,8 +1,7 @@
-const { createHash } = require('node:crypto');
 const { readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
 const { join, relative } = require('node:path');
 const { faultsOfCompiler } = require('./engineCompiler');
-const { Advice, filesBelow, installed, main, ROOT, run } = require('./run');
+const { Advice, filesBelow, fingerprint, installed, main, ROOT, run } = require('./run');
 
 const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'];
 /** As the bundle's source map names them. */
@@ -22,23 +21,11 @@ async function bundle(platform, folder, options = [], settings = {}) {
   throw new Advice('The application could not be bundled: see above.');
 }
 
-function fingerprintOfSources() {
-  const hash = createHash('sha256');
-  for (const source of SOURCES) {
-    const path = join(ROOT, source);
-    const files = /\.\w+$/.test(source) ? [path] : filesBelow(path).sort();
-    for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
-      hash.update(relative(ROOT, file)).update(readFileSync(file));
-    }
-  }
-  return hash.digest('hex');
-}
-
 /** Makes that folder of dist/, unless it is there and the sources are still the same. */
 async function bundleOnce(name, ...how) {
   const folder = join(ROOT, 'dist', name);
   const note = `${folder}.sources`;
-  const sources = fingerprintOfSources();
+  const sources = fingerprint(SOURCES);
   try {
     if (readFileSync(note, 'utf8') === sources) return;
   } catch {}

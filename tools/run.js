@@ -1,6 +1,7 @@
 const { spawn } = require('node:child_process');
-const { readdirSync } = require('node:fs');
-const { join } = require('node:path');
+const { createHash } = require('node:crypto');
+const { readdirSync, readFileSync } = require('node:fs');
+const { join, relative } = require('node:path');
 
 const ROOT = join(__dirname, '..');
 
@@ -10,6 +11,19 @@ const installed = (program) => join(ROOT, 'node_modules/.bin', program);
 function filesBelow(path) {
   const entries = readdirSync(path, { withFileTypes: true, recursive: true });
   return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath ?? entry.path, entry.name));
+}
+
+/** Changes with these files and folders, except for their tests. */
+function fingerprint(sources) {
+  const hash = createHash('sha256');
+  for (const source of sources) {
+    const path = join(ROOT, source);
+    const files = /\.\w+$/.test(source) ? [path] : filesBelow(path).sort();
+    for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
+      hash.update(relative(ROOT, file)).update(readFileSync(file));
+    }
+  }
+  return hash.digest('hex');
 }
 
 /** Answers how it ended and all that it printed; never fails. */
@@ -47,4 +61,4 @@ function main(work) {
   });
 }
 
-module.exports = { ROOT, Advice, filesBelow, installed, main, run };
+module.exports = { ROOT, Advice, filesBelow, fingerprint, installed, main, run };
