@@ -63,6 +63,22 @@ test('camera, gallery and saving work also after the worker has chosen larger le
   expect(await phone.ports.savedFiles.create('contract.pdf', 'application/pdf')).toMatch(/^content:/);
 });
 
+test('nobody hears of a missing network before the phone has read it, nor where it cannot tell what kind it has', async () => {
+  const { network } = phone.ports;
+  const reports: unknown[] = [];
+  const stop = network.subscribe(({ isConnected }) => reports.push(isConnected));
+  expect(await network.fetch()).toMatchObject({ isConnected: true, isInternetReachable: true, type: 'wifi' });
+  expect(reports).toEqual([true]);
+  stop();
+
+  await phone.control.application.kill();
+  phone.control.network.set({ type: 'unknown', isConnected: false, isInternetReachable: false });
+  await phone.open();
+  const answer = phone.ports.network.fetch();
+  await phone.control.time.advance(MINUTE);
+  expect(await answer).toMatchObject({ isConnected: null, isInternetReachable: null });
+});
+
 test('an error that nobody catches ends the application', async () => {
   phone.evaluate("setTimeout(() => { throw new Error('lost'); }, 0)");
   await expect(phone.until(() => expect(phone.faults).toContain('nothing else'))).rejects.toThrow('lost');

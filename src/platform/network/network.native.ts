@@ -1,17 +1,41 @@
 import NetInfo, { type NetInfoState } from '@react-native-community/netinfo';
+import { answerWithin } from '@/utils/timeLimit';
 import type { NetworkPort, NetworkState } from './network.types';
 
 export type * from './network.types';
 
-const stateOf = ({ isConnected, isInternetReachable, type, details }: NetInfoState): NetworkState => ({
-  isConnected,
-  isInternetReachable,
-  type,
-  isExpensive: details?.isConnectionExpensive,
+const LONGEST_READ_MS = 2_000;
+
+const isRead = ({ type }: NetInfoState) => type !== 'unknown';
+const stateOf = (state: NetInfoState): NetworkState => ({
+  isConnected: isRead(state) ? state.isConnected : null,
+  isInternetReachable: isRead(state) ? state.isInternetReachable : null,
+  type: state.type,
+  isExpensive: state.details?.isConnectionExpensive,
 });
 
+let firstReading: Promise<void> | null = null;
+
+/** Android's library says "unknown" and "not connected" until it has read the network, and where it cannot tell its kind. */
+async function readFirst(): Promise<void> {
+  let stop = () => undefined as void;
+  const reading = new Promise<void>((read) => {
+    stop = NetInfo.addEventListener((state) => isRead(state) && read());
+  });
+  await answerWithin(reading, LONGEST_READ_MS);
+  stop();
+}
+
+function untilRead(): Promise<void> {
+  firstReading ??= readFirst();
+  return firstReading;
+}
+
 export const network: NetworkPort = {
-  fetch: async () => stateOf(await NetInfo.fetch()),
+  async fetch() {
+    await untilRead();
+    return stateOf(await NetInfo.fetch());
+  },
   /** The library tells each change twice at once, first with half of it, and tells the present state again when asked. */
   subscribe(listener) {
     let latest: NetworkState;
@@ -25,7 +49,7 @@ export const network: NetworkPort = {
     };
     const stop = NetInfo.addEventListener((state) => {
       latest = stateOf(state);
-      void Promise.resolve().then(tell);
+      void untilRead().then(tell);
     });
     return () => {
       isOver = true;

@@ -8,12 +8,16 @@ import { type Modules, nothing, type Process } from '../parts';
 /** The bundle is built for an address that nobody can own. The simulated phone leads it to the backend. */
 const BUILT_FOR = /^(http|ws)s:\/\/backend\.invalid/;
 
+/** The library reads the network on the main thread, which starts the application meanwhile. Until then it answers this. */
+const NOT_YET_READ = { type: 'unknown', isConnected: false, isInternetReachable: false, details: {} };
+const MAIN_THREAD_IS_BUSY_MS = 300;
+
 interface Body {
   string?: string;
   base64?: string;
 }
 
-export function networkModules({ link, emit, outside }: Process): Modules {
+export function networkModules({ link, clock, emit, outside }: Process): Modules {
   const backend = () => link.state.device.environment.EXPO_PUBLIC_CONVEX_URL;
   const actual = (url: string) => url.replace(BUILT_FOR, (_, scheme) => backend()!.replace(/^http/, scheme));
   const transport = overPhoneNetwork(fetchTransport, backend);
@@ -25,7 +29,12 @@ export function networkModules({ link, emit, outside }: Process): Modules {
     ...state,
     details: state.isConnected ? { isConnectionExpensive: isExpensive } : null,
   });
-  link.onState('network', (state) => emit('netInfo.networkStatusDidChange', stateOf(state)));
+  let whatIsRead: 'nothing' | 'being read' | 'all' = 'nothing';
+  const tell = (state: NetworkState) => {
+    whatIsRead = 'all';
+    emit('netInfo.networkStatusDidChange', stateOf(state));
+  };
+  link.onState('network', tell);
 
   outside.ending.addEventListener('abort', () => {
     for (const abort of requests.values()) abort.abort();
@@ -82,6 +91,14 @@ export function networkModules({ link, emit, outside }: Process): Modules {
       send: (text: string, id: number) => sockets.get(id)?.send(text),
       close: (code: number, reason: string, id: number) => sockets.get(id)?.close(code, reason),
     },
-    RNCNetInfo: { getCurrentState: async () => stateOf(await network.fetch()), configure: nothing },
+    RNCNetInfo: {
+      async getCurrentState() {
+        if (whatIsRead === 'all') return stateOf(await network.fetch());
+        if (whatIsRead === 'nothing') clock.setTimeout(() => tell(link.state.network), MAIN_THREAD_IS_BUSY_MS);
+        whatIsRead = 'being read';
+        return NOT_YET_READ;
+      },
+      configure: nothing,
+    },
   };
 }
