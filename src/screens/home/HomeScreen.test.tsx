@@ -67,6 +67,7 @@ const ledger = {
 beforeAll(() => replaceOfficeFollowers({ home: keepHomeDashboard }));
 beforeEach(() => {
   [now, isServerHeard] = [NOON, true];
+  answer.current = ANSWER;
   clearBootstrapCache();
   jest.spyOn(clock, 'now').mockImplementation(() => now);
   jest.spyOn(convex, 'watchQuery').mockImplementation((name, args) => ({
@@ -93,6 +94,12 @@ test('an unreadable ledger is not a free day, and a press reads it again', async
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [phoneRow(TODAY, 7, 4)], nextCursor: null });
   await press(/PONTAJ INDISPONIBIL/);
   await screen.findByLabelText('ZI ÎNCHEIATĂ. Ore azi: 4h 0m');
+});
+
+test.each([{}, 'none', [null]])('home opens though the office has sent %j for the days of the month', async (days) => {
+  answer.current = { ...ANSWER, payroll: { ...ANSWER.payroll, days } };
+  await showSignedIn(<HomeScreen />);
+  await screen.findByLabelText(/^Ritmul tău\./);
 });
 
 test('hours that wait for a newer version say so', async () => {

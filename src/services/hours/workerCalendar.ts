@@ -3,6 +3,7 @@ import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { groupBy } from '@/utils/groupBy';
 import { isAwaitingOffice } from '@/utils/officeDecision';
+import { recordsOf } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
@@ -93,7 +94,8 @@ function findUnmatched(local: AttendanceHistoryRow[], server: ServerTimeEntry[])
 }
 
 export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar {
-  const { monthKey, now, payrollDays, localComplete, serverComplete } = input;
+  const { monthKey, now, localComplete, serverComplete } = input;
+  const payrollDays = recordsOf(input.payrollDays);
   const local = distinct(input.localEntries, ({ localEntryId }) => localEntryId);
   const server = markWhereLeft(
     distinct(input.serverEntries, ({ _id }) => _id),
@@ -117,14 +119,18 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   );
   const missing = serverComplete ? unmatched.filter((row) => row.syncState === 'synced' && !refused.has(row)) : [];
   const days = ledger.days.map((day) =>
-    buildDay(day, input, {
-      localEntries: local
-        .filter(({ date }) => date === day.dayKey)
-        .map((row) => ({ ...row, isRefused: refused.has(row) })),
-      serverEntries: countedByDay.get(day.dayKey) ?? [],
-      serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
-      countedHours: localComplete ? hoursOfAll(shownByDay.get(day.dayKey) ?? [], now) : null,
-    }),
+    buildDay(
+      day,
+      { ...input, payrollDays },
+      {
+        localEntries: local
+          .filter(({ date }) => date === day.dayKey)
+          .map((row) => ({ ...row, isRefused: refused.has(row) })),
+        serverEntries: countedByDay.get(day.dayKey) ?? [],
+        serverMissingCount: missing.filter(({ date }) => date === day.dayKey).length,
+        countedHours: localComplete ? hoursOfAll(shownByDay.get(day.dayKey) ?? [], now) : null,
+      },
+    ),
   );
   const isUndecided = (day: WorkerCalendarDay) =>
     (day.serverEntries.length > 0 && day.approvedHours === null) || day.pendingCount > 0 || day.payrollReview;
