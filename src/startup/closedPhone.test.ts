@@ -1,6 +1,6 @@
 import { DEMONSTRATION } from '@simulator/backend';
 import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
-import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 
 // The worker never opens the application: whatever the office does, the phone's background runs alone learn of it.
 
@@ -19,7 +19,7 @@ const pass = (ms: number) => pocket.phone.time.advance(ms);
 const openVisit = async () => (await pocket.phone.attendanceCore.projection())!.activeSession;
 const isWatched = async () => (await pocket.phone.attendanceCore.projection())!.trackingEnabled;
 const rules = () => pocket.backend.controls;
-const WEEK = [1, 2, 3, 4, 5, 6, 7];
+const WEEK = [0, 1, 2, 3, 4, 5, 6];
 const takeOffSites = () => {
   for (const { _id: shiftId, weekdays } of rules().listShifts({ workerId })) {
     if (weekdays.length > 0) rules().withdrawShift({ shiftId });
@@ -183,8 +183,8 @@ describe('the evening before', () => {
   const told = () =>
     pocket.phone.notifications
       .state()
-      .shown.filter(({ content }) => content.title === 'Mâine lucrezi')
-      .map(({ content }) => content.body);
+      .shown.filter(({ content }) => content.title.startsWith('Mâine'))
+      .map(({ content }) => `${content.title}: ${content.body}`);
   const passUntilEvening = async () => {
     const { now } = pocket.phone.time;
     await pass(romaniaWallTimeToInstant(toRomaniaDateKey(now()), 19, 5) - now());
@@ -197,6 +197,19 @@ describe('the evening before', () => {
     rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '09:00', endTime: '17:00' });
     await passUntilEvening();
     expect(told()).toEqual([expect.stringContaining('Mâine la 09:00 la Reabilitare școală Titan')]);
+  });
+
+  test('whose shift is cancelled after he has read that he works reads that he does not', async () => {
+    await begin(({ controls }) =>
+      controls.publishShift({ workerId, projectId: aviatiei, weekdays: WEEK, startTime: '08:00', endTime: '17:00' }),
+    );
+    await passUntilEvening();
+    expect(told()).toEqual([expect.stringMatching(/^Mâine lucrezi/)]);
+    const [shift] = rules().listShifts({ workerId });
+    const dayKey = addDaysToKey(toRomaniaDateKey(pocket.phone.time.now()), 1);
+    rules().cancelShift({ shiftId: shift!._id, dayKey });
+    await pass(HOUR);
+    expect(told()).toEqual([expect.stringMatching(/^Mâine nu lucrezi/)]);
   });
 
   test('nobody who has left the firm reads that he works', async () => {

@@ -106,6 +106,19 @@ describe('whoever goes home without a press has his hours', () => {
       'whose leave is entered while he works',
       () => void pocket.backend.controls.giveLeaveDay({ workerId, dayKey: today() }),
     ],
+    [
+      'who is moved to another site while he works',
+      () => {
+        const [shift] = pocket.backend.controls.listShifts({ workerId });
+        pocket.backend.controls.withdrawShift({ shiftId: shift!._id });
+        const elsewhere = { projectId: DEMONSTRATION.sites.titan, startTime: '08:00', endTime: '17:00' };
+        pocket.backend.controls.publishShift({ workerId, weekdays: WEEK, ...elsewhere });
+      },
+    ],
+    [
+      'who is made one by hand while he works',
+      () => pocket.backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }),
+    ],
   ])('%s', async (_, change) => {
     await begin();
     pocket.arrive();

@@ -1,7 +1,7 @@
 import { keyValue } from '#platform/keyValue';
 import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { noticeData } from '@/services/notifications/post';
+import { noticeData, postNotice } from '@/services/notifications/post';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
@@ -9,7 +9,13 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
-import { addScheduleDays, resolveScheduleForDate, type WorkerSchedule } from '@/utils/workerSchedule';
+import {
+  addScheduleDays,
+  getDatedScheduleDay,
+  type ResolvedScheduleDay,
+  resolveScheduleForDate,
+  type WorkerSchedule,
+} from '@/utils/workerSchedule';
 import { scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
@@ -30,10 +36,14 @@ const ID_PREFIX = 'schedule-alarm-';
 const DAYS_AHEAD = 14;
 const EVENING_HOUR = 19;
 
-/**
- * The evenings before the next working days, with what the worker is told then. Who has to check in by hand must not
- * read that the phone does it.
- */
+/** Who has to check in by hand must not read that the phone does it. */
+function tellShift({ startTime, siteName }: ResolvedScheduleDay, startsAlone: boolean) {
+  const place = [startTime, siteName].map((part) => (part ? ` la ${part}` : '')).join('');
+  const title = 'Mâine lucrezi';
+  return { title, body: `Mâine${place}. ${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.` };
+}
+
+/** The evenings before the next working days, with what the worker is told then. */
 export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3, startsAlone = true): ScheduleAlarm[] {
   const today = toRomaniaDateKey(now);
   const alarms: ScheduleAlarm[] = [];
@@ -42,25 +52,19 @@ export function planScheduleAlarms(schedule: MaybeSchedule, now: Date, limit = 3
     const shift = resolveScheduleForDate(schedule, day, now.getTime());
     const fireAt = romaniaWallTimeToInstant(addScheduleDays(day, -1), EVENING_HOUR);
     if (!shift || fireAt <= now.getTime()) continue;
-    const place = [shift.startTime, shift.siteName].map((part) => (part ? ` la ${part}` : '')).join('');
-    alarms.push({
-      id: `${ID_PREFIX}${day}`,
-      day,
-      fireAt,
-      title: 'Mâine lucrezi',
-      body: `Mâine${place}. ${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`,
-    });
+    alarms.push({ id: `${ID_PREFIX}${day}`, day, fireAt, ...tellShift(shift, startsAlone) });
   }
   return alarms;
 }
 
 let latest: { schedule: MaybeSchedule; startsAlone: boolean } = { schedule: null, startsAlone: false };
 
+const areAlarmsOn = async () => (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
+
 const reconcile = runOnceMoreWhenAsked(async () => {
   const service = getNotifications();
   if (!service) return;
-  const isOn = (await keyValue.getItem(SCHEDULE_ALARMS_TOGGLE_KEY)) !== 'false';
-  const plan = isOn
+  const plan = (await areAlarmsOn())
     ? planScheduleAlarms(latest.schedule, new Date(officeTime.now()), undefined, latest.startsAlone)
     : [];
   await applyNoticePlan(
@@ -98,6 +102,25 @@ export async function renewPlannedNotices(): Promise<void> {
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
+/** In the evening he has heard of tomorrow. What the office changes after that takes the place of it. */
+async function correctAlarm(before: MaybeSchedule, after: MaybeSchedule): Promise<void> {
+  const now = officeTime.now();
+  const today = toRomaniaDateKey(now);
+  const day = addScheduleDays(today, 1);
+  const told = resolveScheduleForDate(before, day, now);
+  const isKnown = getDatedScheduleDay(after, day, now).status !== 'unavailable';
+  if (!told || !isKnown || now < romaniaWallTimeToInstant(today, EVENING_HOUR) || !(await areAlarmsOn())) return;
+  const shift = resolveScheduleForDate(after, day, now);
+  if (shift && shift.projectId === told.projectId && shift.startTime === told.startTime) return;
+  await postNotice('schedule_alarm', {
+    identifier: `${ID_PREFIX}${day}`,
+    data: { day },
+    ...(shift
+      ? tellShift(shift, startsAloneNow())
+      : { title: 'Mâine nu lucrezi', body: 'Biroul ți-a schimbat programul. Mâine ești liber.' }),
+  });
+}
+
 /** What the office has planned anew is told the evening before, and followed at the shift. False: it has to be told again. */
 export async function followPlan(
   { schedule, config }: MobileSessionBootstrap,
@@ -108,7 +131,9 @@ export async function followPlan(
   if (!session.isCurrent()) return true;
   // Not said yet: what is planned stays.
   if (schedule === undefined) return scheduleTimerService.scheduleBackgroundNotifications();
+  const before = await scheduleTimerService.knownSchedule();
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
+  await correctAlarm(before, schedule);
   return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);
 }

@@ -23,7 +23,6 @@ const { companyId, workerId } = WORKER;
 const SESSION = { projectId: 'bloc-a', companyId, workerId };
 
 let session: (typeof SESSION & { sessionGeneration?: number; startedAt?: number }) | null;
-let pendingCheckOut: object | null;
 let continuation: object;
 let stop: () => void;
 
@@ -72,11 +71,10 @@ beforeEach(async () => {
   phone.application.setState('background');
   for (const { identifier } of tray().shown) await phone.notifications.dismiss(identifier);
   session = SESSION;
-  pendingCheckOut = null;
   continuation = {};
   onBoard.replaced = {
     getHealthSnapshot: async () => ({}),
-    getUiProjection: async () => ({ activeSession: session, pendingCheckOut }),
+    getUiProjection: async () => ({ activeSession: session }),
     getAttendanceContinuationState: async () => ({ companyId, workerId, ...continuation }),
   };
   mockModeService = new ModeServiceInMemory();
@@ -154,6 +152,23 @@ test.each([
   await mockModeService.setConfig({ privacyPolicy: { ...privacyPolicy, intervals: duties, continuationRules } });
   await pass(5_000);
   expect(planned()).toContainEqual([`attendance-duty:${shift}:cutoff`, at(end!)]);
+});
+
+test.each([
+  ['whom the phone sees leave is not asked', 'full_auto', []],
+  ['who has to say that he leaves is asked', 'manual', ['Continui munca în afara programului?']],
+])('between two sites a worker %s whether he works on', async (_, mode, asked) => {
+  const at = (hour: number, minute = 0) => romaniaWallTimeToInstant('2026-06-15', hour, minute);
+  await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);
+  const rule = { earliestConfirmationTsUtc: at(12), maxEndTsUtc: at(17) };
+  await open(at(11), { from: at(7), to: at(12, 45), rule });
+  const privacyPolicy = mockModeService.getConfig().privacyPolicy!;
+  const [morning] = privacyPolicy.intervals;
+  const hours = { projectId: 'bloc-b', startTsUtc: at(12), endTsUtc: at(17, 15) };
+  const intervals = [morning!, { ...morning!, id: 'afternoon', dutyId: 'afternoon', ...hours }];
+  await mockModeService.setConfig({ privacyPolicy: { ...privacyPolicy, intervals } });
+  await pass(150 * MINUTE);
+  expect(tray().shown.map(({ content }) => content.title)).toEqual(asked);
 });
 
 const FROM = romaniaWallTimeToInstant('2026-06-15', 8);
@@ -234,34 +249,20 @@ test.each([
   },
 );
 
-test('a worker whom the office makes one by hand hears that once, as soon as it is sure that he stays at work', async () => {
-  const record = (mode: string) =>
-    mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as Partial<PontajConfigView>);
-  await record('full_auto');
+test.each([
+  ['makes one by hand', () => mockModeService.setConfig({ mode: 'manual' } as Partial<PontajConfigView>)],
+  [
+    'sends elsewhere',
+    () => {
+      session = { ...SESSION, projectId: 'bloc-b' };
+    },
+  ],
+])('a worker whom the office %s is not told to end his visit: his phone sees him leave yet', async (_, change) => {
+  await mockModeService.setConfig({ mode: 'full_auto', runtimeConfigHydration: 'resolved' } as object);
   await open(FROM + 60 * MINUTE, { from: FROM, to: TO });
-  // The core may be about to end his visit.
-  pendingCheckOut = { remainingMs: 60_000 };
-  await pass(MINUTE);
-  await record('manual');
-  await pass(MINUTE);
-  expect(rung()).toEqual([]);
-  // It does so with the next position.
-  pendingCheckOut = { pendingSince: Date.now() - 2 * MINUTE, requiredOutsideDurationMs: MINUTE, remainingMs: 0 };
-  await pass(MINUTE);
-  expect(rung()).toEqual([]);
-  pendingCheckOut = null;
+  await change();
   await pass(60 * MINUTE);
-  const told = rung();
-  expect(tray().shown.map(({ content }) => content.title)).toEqual(['De acum te pontezi manual']);
-  expect(planned()).toHaveLength(1);
-
-  stop();
-  await mockModeService.setConfig({ runtimeConfigHydration: 'unresolved' });
-  stop = startAttendanceDutyReminders();
-  await pass(10_000);
-  await record('manual');
-  await pass(10_000);
-  expect(rung()).toEqual(told);
+  expect(rung()).toEqual([]);
 });
 
 test('an unchanged day plans nothing anew, also when the application is opened again for a moment', async () => {

@@ -1,6 +1,6 @@
 import type { AttendanceCoreUiProjection, NativeActiveSession } from '#platform/attendanceCore';
 import type { NotificationService } from '#platform/notifications';
-import { isSeeingOff } from '@/services/attendanceCore/isSeeingOff';
+import { isByHand } from '@/services/attendanceCore/isByHand';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { isStoppedDuty } from '@/services/attendanceCore/privacyPolicy';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
@@ -21,7 +21,7 @@ import { DUTY_BOUNDARY_TYPE } from '../kinds';
 import { postNotice } from '../post';
 import { tidyTray } from '../tray';
 import { rememberReminders } from './earlyRinging';
-import { findDuty, HOURS_WITHDRAWN, MADE_MANUAL, planDutyReminder, STILL_OPEN } from './plan';
+import { findDuty, HOURS_WITHDRAWN, hasHoursAt, planDutyReminder, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -30,7 +30,7 @@ let starts = 0;
 let stopFollowing: (() => void)[] = [];
 /** Undefined until the native core has told. */
 let openSession: NativeActiveSession | null | undefined;
-let isLeaving = false;
+let isCoreByHand = false;
 let appliedPlan: string | null = null;
 
 /**
@@ -79,19 +79,22 @@ function hasOutlivedSignIn(): boolean {
   return began !== sessionGeneration && start !== null && start !== 'by_hand';
 }
 
-/** What the office has changed in mid-visit, by the end that was planned for later. */
-async function findChange(service: NotificationService, found: PlannedNotice[] | typeof WITHOUT_HOURS) {
+/** The core goes on as it was until his visit is over, whatever the office has changed, and looks in all of his hours. */
+function isSeenOff(): boolean {
+  const policy = getPublishedAttendancePolicy();
+  return !isCoreByHand && policy !== null && hasHoursAt(policy, getAttendancePrivacyNow());
+}
+
+/** Whether nothing ends his visit any more, by the end that was planned for later. */
+async function findLoss(service: NotificationService) {
+  if (isSeenOff()) return undefined;
   const soon = getAttendancePrivacyNow() + LATE_MS;
-  const end = (await service.scheduled()).find(
+  const hadEnd = (await service.scheduled()).some(
     (one) => isReminder(one) && one.content.data?.phase !== 'maximum_cutoff' && Number(one.content.data?.dueAt) > soon,
   );
-  if (found === WITHOUT_HOURS) {
-    if (end) return HOURS_WITHDRAWN;
-    // Each process that wakes in the background would tell him again.
-    return starts > 0 && hasOutlivedSignIn() ? STILL_OPEN : undefined;
-  }
-  const isByHand = found.some(({ content }) => content.data?.isWatched === false);
-  return isByHand && end?.content.data?.isWatched === true ? MADE_MANUAL : undefined;
+  if (hadEnd) return HOURS_WITHDRAWN;
+  // Each process that wakes in the background would tell him again.
+  return starts > 0 && hasOutlivedSignIn() ? STILL_OPEN : undefined;
 }
 
 const refresh = runOnceMoreWhenAsked(async () => {
@@ -101,12 +104,10 @@ const refresh = runOnceMoreWhenAsked(async () => {
   const signature = JSON.stringify(found);
   if (signature === appliedPlan) return;
   appliedPlan = null;
-  const change = await findChange(service, found);
-  // The core ends his visit yet, or finds that he has only stepped out.
-  if (change === MADE_MANUAL && isLeaving) return;
+  const loss = found === WITHOUT_HOURS && (await findLoss(service));
   const plan = found === WITHOUT_HOURS ? [] : found;
   void tidyTray();
-  if (change) await postNotice(DUTY_BOUNDARY_TYPE, change);
+  if (loss) await postNotice(DUTY_BOUNDARY_TYPE, loss);
   await rememberReminders(plan).catch(() => undefined);
   await applyNoticePlan(service, isReminder, plan);
   appliedPlan = signature;
@@ -114,7 +115,7 @@ const refresh = runOnceMoreWhenAsked(async () => {
 
 function follow(projection: AttendanceCoreUiProjection): void {
   openSession = projection.activeSession ?? null;
-  isLeaving = isSeeingOff(projection);
+  isCoreByHand = isByHand(projection);
 }
 
 /** For the phone's background work: a worker who came while the application was closed may not open it all day. */

@@ -23,8 +23,6 @@ const leftToHimself = (phase: string, title: string) => ({
 
 /** Nothing ends a visit whose hours are gone: the core no longer looks where the worker is. */
 export const HOURS_WITHDRAWN = leftToHimself('withdrawn', 'Programul publicat s-a schimbat');
-export const MADE_MANUAL = leftToHimself('made_manual', 'De acum te pontezi manual');
-
 export const STILL_OPEN = leftToHimself('still_open', 'Ești încă pontat');
 
 type Phase = 'before_cutoff' | 'cutoff' | 'maximum_cutoff';
@@ -43,6 +41,13 @@ const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
 
 /** The published hours at this project. */
 export const findDuty = (duty: Duty) => findPublishedDuty(duty.policy, projectOf(duty), duty.now);
+
+/** In his hours at any site the core looks where he is, and sees him leave this one, too. */
+export const hasHoursAt = ({ intervals }: AttendancePrivacyPolicy, at: number) =>
+  intervals.some(
+    ({ startTsUtc, endTsUtc, continuationOperationId }) =>
+      !continuationOperationId && startTsUtc <= at && at < endTsUtc,
+  );
 
 /** At the end of one shift the next may have begun already: then nobody has to go. */
 function findEndingDuty(duty: Duty): ReturnType<typeof findDuty> {
@@ -82,7 +87,6 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   if (!isOwn || !(now < policy.validUntil)) return null;
 
   const { interval, rule } = findEndingDuty(duty);
-  const known = isWatched !== null && { isWatched };
   const notice = (phase: Phase, at: number, title: string, body: string, until?: number): PlannedNotice => ({
     identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
     trigger: { type: 'date', at: whenPhoneShows(at) },
@@ -91,7 +95,7 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
       title,
       body,
       sound: true,
-      data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...known, ...(until && { until }) },
+      data: { type: DUTY_BOUNDARY_TYPE, phase, dueAt: at, ...(until && { until }) },
     },
   });
 
@@ -107,6 +111,8 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
     const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
     return notice('cutoff', shiftEnd, title, body);
   }
+  // He may be at lunch between two sites: „Am terminat” would end his afternoon.
+  if (isWatched !== false && hasHoursAt(policy, endTsUtc)) return null;
   if (!rule) {
     const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
     return notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice);
