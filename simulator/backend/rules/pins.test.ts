@@ -7,17 +7,20 @@ const HOUR = 60 * MINUTE;
 const SOON_MS = 5 * MINUTE;
 /** He is sure of his PIN, and types it once more all the same. */
 const DOUBT_MS = 10 * MINUTE;
-const LUNCH_MS = 30 * MINUTE;
 const NEAR_MS = 15 * MINUTE;
 
 const DAYS = ['Mon', 'Tue'];
-const PINS = DAYS.flatMap((day) =>
-  ['07:00', '12:00', '12:30', '16:00'].map((time, place) => ({
-    day,
-    at: timeOf(`${day} ${time}`),
-    leaves: place % 2 > 0,
-  })),
-);
+const ERRAND = 'a phone that stays at the site, and an errand of minutes in place of lunch';
+const REPLACED = 'a phone that breaks at noon, and a new one';
+const backAtOf = ({ phone }: Story) => (phone === ERRAND ? '12:11' : '12:30');
+const pinsOf = (story: Story) =>
+  DAYS.flatMap((day) =>
+    ['07:00', '12:00', backAtOf(story), '16:00'].map((time, place) => ({
+      day,
+      at: timeOf(`${day} ${time}`),
+      leaves: place % 2 > 0,
+    })),
+  );
 const NEXT_MORNING = { day: 'Wed', at: timeOf('Wed 07:00'), leaves: false };
 
 /** At which of them he types each PIN of a day. */
@@ -33,6 +36,8 @@ const PHONES: Record<string, string[]> = {
   'a phone that stays at the site, and saw him queue at the gate': ['06:54', '16:03'],
   'a phone, and lunch at home': ['07:02', '12:01', '12:29', '16:03'],
   'a phone that sees him stay after his last PIN': ['07:02', '16:25'],
+  [ERRAND]: ['07:02', '16:03'],
+  [REPLACED]: ['07:02', '16:03'],
 };
 const SLIPS = ['forgets a PIN', 'types a PIN twice', 'mistypes a PIN'] as const;
 
@@ -80,8 +85,7 @@ interface Story {
   slip?: { what: (typeof SLIPS)[number]; pin: number };
 }
 
-function timesOf({ slip }: Story, pin: number): number[] {
-  const at = PINS[pin]?.at ?? NEXT_MORNING.at;
+function timesOf({ slip }: Story, pin: number, at: number): number[] {
   if (slip?.pin !== pin) return [at];
   if (slip.what === 'forgets a PIN') return [];
   return slip.what === 'types a PIN twice' ? [at, at + DOUBT_MS] : [at + MINUTE];
@@ -90,15 +94,17 @@ function timesOf({ slip }: Story, pin: number): number[] {
 function tellersOf(story: Story): string[][] {
   const places = KIOSKS[story.kiosks]!;
   const kiosks = new Map(places.map((name) => [name, new Kiosk(name)]));
-  for (const [pin, { leaves }] of [...PINS, NEXT_MORNING].entries()) {
+  for (const [pin, { at: meantAt, leaves }] of [...pinsOf(story), NEXT_MORNING].entries()) {
     const kiosk = kiosks.get(places[pin % places.length]!)!;
-    for (const at of timesOf(story, pin)) if (!kiosk.type(at, leaves) && story.heeds) kiosk.type(at + MINUTE, leaves);
+    for (const at of timesOf(story, pin, meantAt)) if (!kiosk.type(at, leaves) && story.heeds) kiosk.type(at + MINUTE, leaves);
   }
   for (const kiosk of kiosks.values()) kiosk.endDay();
   const byPhone = DAYS.flatMap((day) =>
     PHONES[story.phone]!.map((time, place) => `phone ${place % 2 > 0 ? 'left' : 'came'} ${day} ${time}`),
   );
-  return [...[...kiosks.values()].map(({ told }) => told), byPhone].filter((told) => told.length > 0);
+  const byNewPhone = story.phone === REPLACED ? byPhone.splice(1).map((row) => row.replace('phone', 'new')) : [];
+  if (byNewPhone.length > 0) byNewPhone.unshift('new came Mon 12:31');
+  return [...[...kiosks.values()].map(({ told }) => told), byPhone, byNewPhone].filter((told) => told.length > 0);
 }
 
 const timeOfRow = (row: string) => timeOf(row.split(' ').slice(2).join(' '));
@@ -125,7 +131,8 @@ function arrivalsOf(tellers: string[][]): string[][] {
 }
 
 /** What the office has made of it that he did not do, and of which it asks nobody. */
-function faultsOf({ phone, slip }: Story): string[] {
+function faultsOf(story: Story): string[] {
+  const { phone, slip } = story;
   const paid = hours().map((text) => text.split('-').map(timeOf) as [number, number]);
   const unclear = [...asked().map((text) => timeOf(text.split('-')[0]!)), ...withoutEnd()];
   return DAYS.flatMap((day) => {
@@ -134,9 +141,9 @@ function faultsOf({ phone, slip }: Story): string[] {
     const isOfDay = (at: number) => at > from - 7 * HOUR && at < from + 17 * HOUR;
     const ofDay = paid.filter(([came]) => isOfDay(came));
     const paidMs = ofDay.reduce((sum, [came, left]) => sum + left - came, 0);
-    const workedMs = until - from - LUNCH_MS;
+    const workedMs = until - from - (timeOf(backAtOf(story)) - timeOf('12:00'));
     const isAsked = unclear.some(isOfDay);
-    const isSlipDay = slip !== undefined && PINS[slip.pin]!.day === day;
+    const isSlipDay = slip !== undefined && pinsOf(story)[slip.pin]!.day === day;
     return [
       ofDay.some(([came, left]) => came < from - NEAR_MS || left > until + NEAR_MS) && `${day}: hours at home`,
       !isAsked && paidMs < workedMs - NEAR_MS && `${day}: hours are lost`,
@@ -151,7 +158,7 @@ const stories = Object.keys(KIOSKS).flatMap((kiosks) =>
 );
 
 test.each(stories)('one slip at the gate costs nobody an hour: $kiosks, $phone, heeds it: $heeds', (story) => {
-  const slips = SLIPS.flatMap((what) => PINS.map((_, pin) => ({ what, pin })));
+  const slips = SLIPS.flatMap((what) => pinsOf(story).map((_, pin) => ({ what, pin })));
   for (const slip of [undefined, ...slips]) {
     for (const told of arrivalsOf(tellersOf({ ...story, slip }))) {
       play(told);

@@ -18,6 +18,8 @@ export interface Seen {
 /** What one witness has told of one visit. */
 export interface ToldVisit {
   witness: 'phone' | 'kiosk' | 'office';
+  /** By which whoever tells of it signs. */
+  signingKeyId?: string;
   came: Seen;
   left?: Seen;
   /** From then on the witness did not know whether he was there. */
@@ -48,6 +50,10 @@ const NIGHT_MS = 10 * 3_600_000;
 
 export const isSameMoment = (one: number, other: number) => Math.abs(one - other) <= NOTICED_WITHIN_MS;
 
+/** Each of his phones sees him for itself, and all kiosks of a site are one. */
+export const isSameWitness = (one: ToldVisit, other: ToldVisit) =>
+  one.witness === other.witness && (one.witness !== 'phone' || one.signingKeyId === other.signingKeyId);
+
 /**
  * What all witnesses tell of a worker at one site is one line of presence, in whichever order it arrives: of a run of
  * arrivals the first counts, of a run of departures the last.
@@ -58,9 +64,10 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
   for (const [index, event] of events.entries()) {
     const { seen, visit } = event;
     const last = stretches.at(-1);
-    const what = isCorrected(event, events, index, last) ? 'came' : asHisPhoneSawIt(event, events);
+    const isAway = !last || last.end || last.lost || hadLeftUnseen(event, last);
+    const what = isAway && isCorrected(events, index) ? 'came' : asHisPhoneSawIt(event, events);
     if (what !== 'came') depart(stretches, { ...event, what }, visits);
-    else if (!last || last.end || last.lost || hadLeftUnseen(event, last)) {
+    else if (isAway) {
       if (last && !last.end) last.lost ??= 'unseen';
       stretches.push({ from: seen.at, visits: [], openedBy: seen === visit.came ? undefined : visit });
     }
@@ -113,16 +120,10 @@ function asOneKiosk<Visit extends ToldVisit>(events: readonly Event<Visit>[]): E
 }
 
 /** Whoever was away already, and is followed by his arrival within minutes, has come: the kiosk took him to leave. */
-function isCorrected(
-  { what, seen, visit }: Event<ToldVisit>,
-  events: readonly Event<ToldVisit>[],
-  index: number,
-  last?: Stretch,
-): boolean {
-  if (visit.witness !== 'kiosk' || what !== 'left') return false;
-  const isAway = !last || last.end || last.lost || seen.at - last.from > LONGEST_DAY_MS;
+function isCorrected(events: readonly Event<ToldVisit>[], index: number): boolean {
+  const { what, seen, visit } = events[index]!;
   const next = events.find((one, place) => place > index && one.visit.witness === 'kiosk');
-  return isAway && next?.what === 'came' && isSameMoment(next.seen.at, seen.at);
+  return visit.witness === 'kiosk' && what === 'left' && next?.what === 'came' && isSameMoment(next.seen.at, seen.at);
 }
 
 /**
@@ -133,7 +134,9 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   if (visit.witness !== 'kiosk' || what === 'lost') return what;
   const byPhone = events.filter((one) => one.visit.witness === 'phone' && one.what !== 'lost');
   const hadLeft = byPhone.findLast((one) => one.seen.at <= seen.at)?.what === 'left';
-  const next = events.find((one) => one.visit.witness === 'kiosk' && one.seen.at > seen.at);
+  const byKiosk = events.filter((one) => one.visit.witness === 'kiosk');
+  const before = byKiosk.findLast((one) => one.seen.at < seen.at);
+  const next = byKiosk.find((one) => one.seen.at > seen.at);
   const isStay = next?.what === 'left' && !isSameMoment(seen.at, next.seen.at) && isOfOneDay(seen, next.seen);
   const isBackBy = (until: number) =>
     byPhone.some((one) => one.what === 'came' && seen.at < one.seen.at && one.seen.at <= until);
@@ -143,16 +146,10 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
   const apartMs = (one: Event<ToldVisit>) => Math.abs(one.seen.at - seen.at);
   const [nearest] = byPhone.sort((one, other) => apartMs(one) - apartMs(other));
   // Where it saw him stay, a lone PIN says that he is back from what he had told the kiosk, or leaves: whichever is nearer.
-  const isToldBefore = (one: Event<ToldVisit>) =>
-    one.visit.witness === 'kiosk' && one.what === 'left' && one.seen.at < seen.at;
-  const departure = what === 'came' && !hadLeft && !isStay && events.findLast(isToldBefore);
-  const withinMs = departure ? apartMs(departure) : 0;
+  const withinMs = before && what === 'came' && !hadLeft && !isStay ? apartMs(before) : 0;
   // Whoever types his PIN again within minutes still stands there.
-  const isSeenAtKiosk = events.some(
-    (one) =>
-      one.visit.witness === 'kiosk' &&
-      isSameMoment(one.seen.at, seen.at) &&
-      isSameMoment(one.seen.at, nearest?.seen.at ?? 0),
+  const isSeenAtKiosk = byKiosk.some(
+    (one) => isSameMoment(one.seen.at, seen.at) && isSameMoment(one.seen.at, nearest?.seen.at ?? 0),
   );
   return nearest && (isSeenAtKiosk || apartMs(nearest) <= withinMs) ? nearest.what : what;
 }
@@ -161,8 +158,12 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
 
 /** Who comes again has left before, though the witness that tells of it has missed that. */
 function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { from, visits }: Stretch): boolean {
-  const isMissed = ({ witness, came, left, lost }: ToldVisit) =>
-    witness === 'phone' && visit.witness === 'phone' && !left && !lost && seen.at - came.at > NOTICED_WITHIN_MS;
+  const isMissed = (one: ToldVisit) =>
+    one.witness === 'phone' &&
+    isSameWitness(one, visit) &&
+    !one.left &&
+    !one.lost &&
+    seen.at - one.came.at > NOTICED_WITHIN_MS;
   return seen.at - from > LONGEST_DAY_MS || visits.some(isMissed);
 }
 

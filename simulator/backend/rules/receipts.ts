@@ -5,7 +5,7 @@ import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
-import { isAnswered, isSameMoment, type Seen } from './presence';
+import { isAnswered, isSameMoment, isSameWitness, type Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -155,11 +155,12 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
 }
 
 /** Who tells of both has missed the end of this one, and what the office has opened elsewhere nobody else ends. */
-function isSupplanted({ witness, projectId, came, left, lost }: Told, next: Telling): boolean {
-  if (left || lost || next.came.at < came.at) return false;
-  const isByPhone = witness === 'phone' && next.witness === 'phone';
-  if (projectId === next.projectId) return isByPhone && !isSameMoment(came.at, next.came.at);
-  return witness === 'office' || isByPhone;
+function isSupplanted(one: Told, next: Telling): boolean {
+  const agoMs = next.came.at - one.came.at;
+  if (one.left || one.lost || agoMs < 0 || agoMs > LONGEST_DAY_MS) return false;
+  const isByPhone = one.witness === 'phone' && isSameWitness(one, next);
+  if (one.projectId === next.projectId) return isByPhone && !isSameMoment(one.came.at, next.came.at);
+  return one.witness === 'office' || isByPhone;
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {
@@ -330,8 +331,9 @@ function visitToldBy(db: Reader, operation: AttendanceOperation): Telling | null
   const named = db.first('toldVisits', (one) => one.workerId === workerId && one.entryId === standing);
   if (!serverEntryId || !named) return null;
   const { _id, _creationTime, left, ...opened } = named;
-  const teller = isByKiosk(operation) ? 'kiosk' : 'phone';
-  return { ...opened, mobileSessionId, mobileSegmentId, witness: named.witness === 'office' ? 'office' : teller };
+  // Who knows it from the office alone did not see it begin. A new phone of his goes on with what his old one saw.
+  const isSeen = named.witness === 'phone' && !isByKiosk(operation);
+  return { ...opened, mobileSessionId, mobileSegmentId, witness: isSeen ? 'phone' : 'office' };
 }
 
 function projectOf(db: Reader, { projectId, companyId }: AttendanceOperation): Document<'projects'> | null {
@@ -352,6 +354,7 @@ function detailsOf({ operationId, mobileSessionId, mobileSegmentId, payload }: A
     operationId,
     mobileSessionId,
     mobileSegmentId,
+    signingKeyId: textIn(payload, 'integritySigningKeyId'),
     source: payload.fallback_reason_code === 'kiosk_checkin' ? 'kiosk' : (textIn(payload, 'source') ?? 'mobile'),
     location: textIn(payload, 'location'),
     notes: textIn(payload, 'notes'),

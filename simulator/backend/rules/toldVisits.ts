@@ -1,8 +1,8 @@
-import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { isMostlyWithin, LONGEST_DAY_MS, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
-import { isSameMoment, presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
+import { isSameMoment, isSameWitness, presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
 import { longestShiftOf } from './schedule';
 
 declare module '../schema' {
@@ -35,6 +35,7 @@ export interface CheckIn {
   notes?: string;
   mobileSessionId?: string;
   mobileSegmentId?: string;
+  signingKeyId?: string;
   isUnproven?: boolean;
 }
 
@@ -62,12 +63,13 @@ function openingOf(db: Reader, { workerId, checkInOperationId }: Entry): Told {
 }
 
 export function visitOf({ worker, project, at, operationId, location, notes, isUnproven, ...from }: CheckIn) {
-  const { source, mobileSessionId, mobileSegmentId } = from;
+  const { source, mobileSessionId, mobileSegmentId, signingKeyId } = from;
   return {
     companyId: worker.companyId,
     workerId: worker._id,
     projectId: project._id,
     witness: source === 'kiosk' ? ('kiosk' as const) : isOfficesOwn(from) ? ('office' as const) : ('phone' as const),
+    signingKeyId,
     source,
     mobileSessionId,
     mobileSegmentId,
@@ -87,12 +89,12 @@ export function leave(db: Writer, told: Telling, departure: Seen): Told {
 
 /** Where the office has corrected when he came, another witness of it tells nothing new. */
 export function asCorrected(db: Reader, visit: Telling): Telling {
-  const { workerId, projectId, witness, came } = visit;
+  const { workerId, projectId, came } = visit;
   const isOfSame = (one: Told) =>
     one.workerId === workerId &&
     one.projectId === projectId &&
     isSameMoment(one.came.toldAt ?? Number.NaN, came.at) &&
-    (one.witness !== witness || one.came.toldAt === came.at);
+    (!isSameWitness(one, visit) || one.came.toldAt === came.at);
   const corrected = db.first('toldVisits', isOfSame);
   return corrected ? { ...visit, came: { ...came, at: corrected.came.at, toldAt: came.at } } : visit;
 }
@@ -144,7 +146,7 @@ export function decidedHoursOf(db: Reader, visit: Telling): Entry | null {
 export function isArrivalOf(db: Reader, { _id, projectId, checkIn }: Entry, visit: Telling): boolean {
   const { at } = visit.came;
   const isPossible = projectId === visit.projectId && isSameMoment(checkIn, at);
-  const isOfSame = ({ entryId, witness }: Told) => entryId === _id && witness === visit.witness;
+  const isOfSame = (one: Told) => one.entryId === _id && isSameWitness(one, visit);
   return isPossible && (checkIn === at || !db.first('toldVisits', isOfSame));
 }
 
@@ -226,9 +228,13 @@ export function lineOf(db: Reader, workerId: string): StretchAt[] {
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
     )
     .sort((one, other) => one.from - other.from);
-  // He has come elsewhere since, and a kiosk does not see anybody go.
+  // He has come elsewhere since. A kiosk does not see anybody go, nor does a phone that he has left behind.
+  const isLeftBehind = (one: Told, next: StretchAt) =>
+    one.witness === 'kiosk' ||
+    next.from - one.came.at > LONGEST_DAY_MS ||
+    next.visits.some((other) => other.witness === one.witness && !isSameWitness(other, one));
   const isLeftUnseen = ({ visits, end, lost }: StretchAt, next?: StretchAt) =>
-    next && !end && !lost && visits.every(({ witness }) => witness === 'kiosk');
+    next && !end && !lost && visits.every((one) => isLeftBehind(one, next));
   return line.map((one, index) => (isLeftUnseen(one, line[index + 1]) ? { ...one, lost: 'unseen' } : one));
 }
 
