@@ -21,6 +21,7 @@ function row(id: string, changes: Partial<AttendanceHistoryRow> = {}): Attendanc
     ...OWNER,
     _id: id,
     localEntryId: id,
+    _isCanonicalLocal: true,
     projectId: 'bloc',
     date: toRomaniaDateKey(checkIn),
     checkIn,
@@ -245,12 +246,26 @@ test.each<[string, AttendanceDisplayInput, Expected]>([
       entries: [
         {
           ...row('open', { operationalState: 'active', checkIn: NOW - HOUR }),
+          _isCanonicalLocal: undefined,
           date: NOW,
           _phoneObservation: row('open'),
         },
       ],
     },
     { todayHours: 1, runningSince: NOW - HOUR, workedFrom: NOW - HOUR },
+  ],
+  [
+    'and from an earlier one that the office knows from somebody else',
+    {
+      canonical: ledger({ activeEntry: openEntry({ clockOffsetMs: HOUR }) }),
+      entries: [
+        {
+          ...row('open', { operationalState: 'active', checkIn: NOW - 5 * HOUR }),
+          _isCanonicalLocal: undefined,
+        },
+      ],
+    },
+    { todayHours: 5, runningSince: NOW - 5 * HOUR, workedFrom: NOW - 5 * HOUR },
   ],
   [
     'another worker of the same phone is nobody',

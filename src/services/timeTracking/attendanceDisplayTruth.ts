@@ -37,7 +37,8 @@ type ShownEntry = ReviewedVisit &
   ServerOpenEntry & {
     date?: Time;
     localEntryId?: string | null;
-    _phoneObservation?: Pick<AttendanceHistoryRow, 'checkIn' | 'clockOffsetMs'>;
+    /** It is told as the phone has it. */
+    _isCanonicalLocal?: unknown;
     hoursExcludedFromTotals?: boolean;
     hasLeft?: boolean;
     hoursWorked?: number | null;
@@ -115,7 +116,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const running = ofOffice.find((visit) => isRunningShift(visit, now));
   const activeSession = own ?? mapServerEntryToActiveSession(running);
 
-  const toldByOffice = own ? visits.find((visit) => isSettledArrival(visit, own)) : (running ?? findForgotten(visits));
+  const toldByOffice = own ? visits.find((visit) => isOfficesArrival(visit, own, ledger.openOffsetMs)) : (running ?? findForgotten(visits));
   const openSince = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const isForgotten =
@@ -181,14 +182,16 @@ function readLedger({ canonical, currentCompanyId, currentWorkerId }: Attendance
 }
 
 /**
- * The phone goes on knowing its visit by its own arrival, whatever the office has made of that. Where that has approved the
- * arrival as it was told, the phone's own stands: it is by the same clock as its hours, however wrong that is.
+ * The phone goes on knowing its visit by its own arrival. What counts is the office's, once that differs: somebody else saw
+ * him come earlier, or a person has corrected it. Otherwise the phone's stands: it is by the same clock as its hours, however
+ * wrong that is.
  */
-function isSettledArrival(visit: ShownEntry, { offlineV2EntryId, localEntryId }: ActiveSession): boolean {
-  const { checkIn, _phoneObservation: seen } = visit;
-  const entryId = offlineV2EntryId ?? localEntryId;
-  if (!seen || !checkIn || !isOpen(visit) || !entryId || visit.localEntryId !== entryId) return false;
-  return Math.abs(checkIn - byOffice(seen.checkIn, seen.clockOffsetMs)) >= MIN_CORRECTION_MS;
+function isOfficesArrival(visit: ShownEntry, own: ActiveSession, clockOffsetMs: number | null | undefined): boolean {
+  const { checkIn, localEntryId, _isCanonicalLocal: isOfPhone, _phoneObservation: settled } = visit;
+  if (isOfPhone || !checkIn || !isOpen(visit) || !localEntryId) return false;
+  const earlierMs = byOffice(own.checkInTime, clockOffsetMs) - checkIn;
+  const isOther = (settled ? Math.abs(earlierMs) : earlierMs) >= MIN_CORRECTION_MS;
+  return isOther && localEntryId === (own.offlineV2EntryId ?? own.localEntryId);
 }
 
 /** Nobody has told the office when he left, and he has not come since. This phone has nothing to end: he can come anew. */
