@@ -143,16 +143,16 @@ export function play(steps: string[]): void {
     const { id, came, lost: resolvesInterruptionOperationId } = visit;
     if (what === 'lost') visit.lost = step;
     const isKiosk = witness === 'kiosk' || witness === 'gate';
-    const doubtAndKey = { ...doubt, integritySigningKeyId: witness };
+    const context = { ...doubt, integritySigningKeyId: witness };
     const [eventType, payload] = {
-      came: ['checkin_create', { check_in: at, ...doubtAndKey, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
+      came: ['checkin_create', { check_in: at, ...context, ...(isKiosk && { fallback_reason_code: 'kiosk_checkin' }) }],
       left: [
         'checkout_update',
         {
           check_in: came,
           check_out: at,
           resolvesInterruptionOperationId,
-          ...doubtAndKey,
+          ...context,
           ...(isKiosk && { fallback_reason_code: 'kiosk_checkout' }),
         },
       ],

@@ -96,7 +96,8 @@ function tellersOf(story: Story): string[][] {
   const kiosks = new Map(places.map((name) => [name, new Kiosk(name)]));
   for (const [pin, { at: meantAt, leaves }] of [...pinsOf(story), NEXT_MORNING].entries()) {
     const kiosk = kiosks.get(places[pin % places.length]!)!;
-    for (const at of timesOf(story, pin, meantAt)) if (!kiosk.type(at, leaves) && story.heeds) kiosk.type(at + MINUTE, leaves);
+    for (const at of timesOf(story, pin, meantAt))
+      if (!kiosk.type(at, leaves) && story.heeds) kiosk.type(at + MINUTE, leaves);
   }
   for (const kiosk of kiosks.values()) kiosk.endDay();
   const byPhone = DAYS.flatMap((day) =>

@@ -116,7 +116,9 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const running = ofOffice.find((visit) => isRunningShift(visit, now));
   const activeSession = own ?? mapServerEntryToActiveSession(running);
 
-  const toldByOffice = own ? visits.find((visit) => isOfficesArrival(visit, own, ledger.openOffsetMs)) : (running ?? findForgotten(visits));
+  const toldByOffice = own
+    ? visits.find((visit) => isOfficesArrival(visit, own, ledger.openOffsetMs))
+    : (running ?? findForgotten(visits));
   const openSince = finiteOrNull(toldByOffice?.checkIn ?? activeSession?.checkInTime);
   const offsetThenMs = toldByOffice ? 0 : local ? ledger.openOffsetMs : undefined;
   const isForgotten =
