@@ -643,6 +643,25 @@ test('a visit that was left to the office without an end does not keep the next 
   expect(results.map(({ status }: { status: string }) => status)).toEqual(['applied', 'applied', 'applied']);
 });
 
+test('whose phone gave his visit up is paid until it last saw him there, where nobody at the office sets an end', async () => {
+  const check_in = now;
+  now += 17 * HOUR;
+  const lastSeenAt = check_in + 9 * HOUR;
+  const givenUp = { interruptedAt: check_in + 16 * HOUR, health_counters: { lastSeenAt } };
+  await ingest(
+    connect(),
+    await signIn(workers.ion),
+    operation('checkin_create', workers.ion, { check_in }, { mobileSessionId: 'given up' }),
+    operation('session_interrupted', workers.ion, { check_in, ...givenUp }, { mobileSessionId: 'given up' }),
+  );
+  const [entry] = backend.controls.listEntries({ workerId: workers.ion });
+  expect(entry).toMatchObject({ operationalState: 'interrupted', lastSeenAt });
+  expect(backend.controls.correctEntry({ entryId: entry!._id })).toMatchObject({
+    checkOut: lastSeenAt,
+    hoursWorked: 9,
+  });
+});
+
 test('the office can also keep what it has booked itself', async () => {
   const { _id: entryId } = backend.controls.openEntry({ workerId: workers.ion, projectId: sites.aviatiei });
   now += 8 * HOUR;

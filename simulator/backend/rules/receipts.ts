@@ -365,10 +365,13 @@ function checkOutDetailsOf({ operationId, payload }: AttendanceOperation) {
   return { operationId, location: textIn(payload, 'location_check_out'), notes: textIn(payload, 'notes') };
 }
 
-function doubtIn({ payload }: AttendanceOperation): Pick<Seen, 'isUnproven' | 'lastSeenAt'> {
-  if (payload.requiresReview !== true) return {};
+function doubtIn(operation: AttendanceOperation): Pick<Seen, 'isUnproven' | 'lastSeenAt'> {
+  return operation.payload.requiresReview === true ? { isUnproven: true, lastSeenAt: lastSeenIn(operation) } : {};
+}
+
+function lastSeenIn({ payload }: AttendanceOperation): number | undefined {
   const counters = isRecord(payload.health_counters) ? payload.health_counters : {};
-  return { isUnproven: true, lastSeenAt: numberIn(counters, ['lastSeenAt']) ?? undefined };
+  return numberIn(counters, ['lastSeenAt']) ?? undefined;
 }
 
 function numberIn(payload: Record<string, unknown>, names: string[]): number | null {
@@ -381,9 +384,10 @@ function textIn(payload: Record<string, unknown>, name: string): string | undefi
   return typeof value === 'string' && value.trim() ? value : undefined;
 }
 
-function interruptionOf({ operationId, payload }: AttendanceOperation, now: number) {
+function interruptionOf(operation: AttendanceOperation, now: number) {
+  const { operationId, payload } = operation;
   const at = numberIn(payload, ['interruptedAt']) ?? now;
-  return { at, operationId, reason: textIn(payload, 'interruptionReason') };
+  return { at, operationId, reason: textIn(payload, 'interruptionReason'), lastSeenAt: lastSeenIn(operation) };
 }
 
 function applied({ entryId }: Told): Verdict {

@@ -106,7 +106,8 @@ export function correctHours(
   known: Partial<Pick<Entry, 'checkIn' | 'checkOut'>>,
   now: number,
 ) {
-  const { checkIn = entry.checkIn, checkOut = entry.checkOut } = known;
+  // Where his phone has given the visit up and nobody sets its end, he was at work until he was last seen.
+  const { checkIn = entry.checkIn, checkOut = entry.checkOut ?? entry.lastSeenAt } = known;
   if (known.checkIn !== undefined) {
     // An arrival after that says that he was back.
     const latest = Math.max(checkIn, entry.checkIn + NOTICED_WITHIN_MS);
@@ -308,8 +309,8 @@ function write(
         locationCheckOut: undefined,
       };
   if (lost && lost !== 'unseen') {
-    const { operationId: interruptionOperationId, at: interruptedAt, reason: interruptionReason } = lost;
-    Object.assign(changes, { interruptionOperationId, interruptedAt, interruptionReason });
+    const { operationId: interruptionOperationId, at: interruptedAt, reason: interruptionReason, lastSeenAt } = lost;
+    Object.assign(changes, { interruptionOperationId, interruptedAt, interruptionReason, lastSeenAt });
   }
   Object.assign(changes, { checkIn, checkOut, withdrawn: undefined });
   const isChanged = Object.entries(changes).some(([name, value]) => entry[name as keyof TimeEntry] !== value);

@@ -173,6 +173,7 @@ export class Attendance {
         reasonCode: reason,
         locationProofState: 'unavailable',
         reviewReason: reason,
+        lastSeenAt: session.lastSeenAt,
       };
       return this.record('session_interrupted', session, operationId, moment, evidence, {
         version: 1,

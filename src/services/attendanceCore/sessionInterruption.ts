@@ -32,7 +32,7 @@ export interface NativeSessionInterruptionProof {
 /** The same as the native core gave it, unproven. */
 export type NativeSessionInterruptionEvidence = {
   [Field in keyof Omit<NativeSessionInterruptionProof, 'version'>]?: NativeSessionInterruptionProof[Field] | null;
-} & { version: number; deviceClockOffsetMs?: number | null };
+} & { version: number; deviceClockOffsetMs?: number | null; healthCounters?: PlainRecord | null };
 
 export type InterruptionStore = Pick<
   OfflineV2Store,
@@ -98,6 +98,16 @@ function isProven(evidence: NativeSessionInterruptionEvidence): evidence is Nati
   );
 }
 
+/** Until when he was seen there is for the person who decides. */
+export const interruptionPayload = (
+  nativeInterruption: NativeSessionInterruptionProof,
+  counters?: PlainRecord | null,
+) => ({
+  source: 'attendance_core_native_commit',
+  nativeInterruption,
+  ...(counters && { health_counters: counters }),
+});
+
 /**
  * Records that the native core interrupted an open visit without knowing its end. Its hours are left to people; a
  * repeat answers what was recorded the first time. Takes the visit where the core knows that by ids of a lost ledger.
@@ -145,7 +155,7 @@ export async function materializeNativeSessionInterruption(
     operationId: proof.operationId,
     idempotencyKey: proof.idempotencyKey,
     sessionGeneration: checkIn.sessionGeneration,
-    payload: { source: 'attendance_core_native_commit', nativeInterruption: proof },
+    payload: interruptionPayload(proof, evidence.healthCounters),
   });
 
   const interrupted = await findVisit(told, ids, store);

@@ -37,9 +37,12 @@ export function HoursCard({ workerId, reading, backendReading, act }: CardProps)
       {label}
     </button>
   );
-  const buttonsOf = ({ _id: entryId, checkOut }: (typeof entries)[number]) => [
+  const buttonsOf = ({ _id: entryId, checkOut, lastSeenAt }: (typeof entries)[number]) => [
     ...(checkOut === undefined
-      ? [button('End it now', () => backend.correctEntry({ entryId, checkOut: reading.now }))]
+      ? [
+          button('End it now', () => backend.correctEntry({ entryId, checkOut: reading.now })),
+          ...(lastSeenAt ? [button('End it when he was last seen', () => backend.correctEntry({ entryId }))] : []),
+        ]
       : [
           ...(Object.keys(VERDICTS) as EntryVerdict[]).map((verdict) =>
             button(VERDICTS[verdict], () => backend.judgeEntry({ entryId, verdict })),

@@ -215,6 +215,7 @@ async function commitInterruption(work: RowToCommit): Promise<RowResult> {
       interruptedAt: payload.interruptedAt ?? Number.NaN,
       interruptionReason: payload.interruptionReason ?? '',
       deviceClockOffsetMs: payload.deviceClockOffsetMs,
+      healthCounters: payload.healthCounters,
       operationId: row.operationId,
       idempotencyKey: identity.idempotencyKey,
       nativeOutboxId: row.outboxId,

@@ -168,6 +168,13 @@ test.each(Object.entries(LIVES))('%s: rebuilt exactly as the old phone sent it',
   expect((await rebuild(records, [])).visits).toEqual(await ledger.all(VISITS));
 });
 
+test('a visit that the core gave up tells the office until when he was seen there', async () => {
+  current.phone.passUntil(CAME);
+  await LIVES['a shift that was cut, and the one after it, on a clock that is behind']!();
+  const interruption = (await sentOperations()).find(({ eventType }) => eventType === 'session_interrupted')!;
+  expect(interruption.payload).toMatchObject({ health_counters: { lastSeenAt: expect.any(Number) } });
+});
+
 test.each([
   { hours: 2, leaves: 4 },
   { hours: -2, leaves: 4 },

@@ -7,7 +7,10 @@ import {
   type NativeAttendancePayload,
   normalizeNativeAttendancePayload,
 } from '@/services/attendanceCore/payloads';
-import { buildNativeSessionInterruptionProof } from '@/services/attendanceCore/sessionInterruption';
+import {
+  buildNativeSessionInterruptionProof,
+  interruptionPayload,
+} from '@/services/attendanceCore/sessionInterruption';
 import { endByVisitClock } from '@/services/attendanceCore/visitGeneration';
 import {
   type Digest,
@@ -224,7 +227,7 @@ async function commitInterruption(work: Work): Promise<MaterializedNativeRecord 
       sessionGeneration,
       expectedLocalRevision: localRevision,
       clockOffsetMs: end.clockOffsetMs,
-      payload: { source: 'attendance_core_native_commit', nativeInterruption },
+      payload: interruptionPayload(nativeInterruption, capture.healthCounters),
     },
     committedAt,
   );
