@@ -1,9 +1,11 @@
 import { toRomaniaDateKey } from './romaniaDay';
 
-/** A time at work. Nobody knows its end, or it goes on, where it has none. */
+/** A time at work. Where it has no end it goes on, or nobody knows it; nor where the worker was last seen before it. */
 interface Stay {
   checkIn?: number | null;
   checkOut?: number | null;
+  operationalState?: string | null;
+  lastSeenAt?: number | null;
 }
 
 export interface Shift {
@@ -21,9 +23,10 @@ const USUAL_MS = 8 * 3_600_000;
 /** The latest first. Whoever was away for an hour goes on with his shift, also after midnight. */
 export function shiftsOf(stays: readonly Stay[]): Shift[] {
   const shifts: Shift[] = [];
-  const arrivals = stays.flatMap(({ checkIn, checkOut }) =>
-    checkIn ? [{ from: checkIn, until: checkOut ?? checkIn + USUAL_MS }] : [],
-  );
+  const arrivals = stays.flatMap(({ checkIn, checkOut, operationalState, lastSeenAt }) => {
+    const end = operationalState === 'interrupted' || lastSeenAt ? null : checkOut;
+    return checkIn ? [{ from: checkIn, until: end ?? checkIn + USUAL_MS }] : [];
+  });
   for (const { from, until } of arrivals.sort((one, other) => one.from - other.from)) {
     const [latest] = shifts;
     if (latest && from - latest.until < PAUSE_MS) latest.until = Math.max(latest.until, until);

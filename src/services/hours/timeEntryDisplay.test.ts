@@ -269,6 +269,26 @@ test.each([
   expect(row!.operationalState).toBe(state);
 });
 
+test.each<[string, number, seen: number, left: number, state: string]>([
+  ['the next morning, of a late shift', 6.5, 10, 22.2, 'interrupted'],
+  ['in the afternoon, seen last at noon', 0, 3, 8, 'closed'],
+  ['in the morning, of a night', 13, 20, 21, 'closed'],
+])(
+  'hours that nothing proves count until a person decides, unless he was last seen on another day: ended %s',
+  (_, from, seen, left, state) => {
+    const [checkIn, lastSeenAt, checkOut] = [from, seen, left].map((hours) => NINE + hours * HOUR);
+    const visit = { checkIn, checkOut, lastSeenAt, hoursWorked: left - from, needsReview: true };
+    const [row] = mergeLocalEntries([], [phone({ ...visit, operationalState: 'closed' } as never)]);
+    expect(row!.operationalState).toBe(state);
+    const sent = phone({ ...visit, ...synced, operationalState: 'closed' } as never);
+    const [known] = mergeLocalEntries(
+      [server({ checkIn, checkOut, hoursWorked: left - from, payrollStatus: 'blocked_review' })],
+      [sent],
+    );
+    expect(known!.operationalState ?? 'closed').toBe(state);
+  },
+);
+
 test.each<[string, number, object, boolean]>([
   ['at the site to which it has moved him meanwhile', 3, { projectId: 'other' }, false],
   ['after he had gone home', 9, {}, true],

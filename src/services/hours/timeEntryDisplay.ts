@@ -11,7 +11,7 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { isLongerThanAnyShift, isRunningShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { hasEndedLate, isRunningShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime, phoneTime } from '@/utils/time';
@@ -40,6 +40,7 @@ export interface DisplayTimeEntry {
   mobileSessionId?: string | null;
   localEntryId?: string | null;
   payrollStatus?: string | null;
+  lastSeenAt?: number | null;
   breakMinutes?: number | string | null;
   /** Of a row of the phone's ledger. */
   syncState?: string | null;
@@ -114,7 +115,7 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
  * not count.
  */
 export function isEndUnknown(visit: VisitTimes & ReviewedVisit): boolean {
-  return visit.operationalState === 'interrupted' || (isInReview(visit) && isLongerThanAnyShift(visit));
+  return visit.operationalState === 'interrupted' || (isInReview(visit) && hasEndedLate(visit));
 }
 
 /**
@@ -209,6 +210,7 @@ function mergeVisit(served: DisplayTimeEntry, visit: AttendanceHistoryRow): Disp
   const row = {
     ...served,
     localEntryId: visit.localEntryId,
+    lastSeenAt: visit.lastSeenAt,
     ...(isAsTold && { clockOffsetMs: visit.clockOffsetMs }),
   };
   const isCheckOutOther = (row.checkOut ?? null) !== (visit.checkOut && byOffice(visit.checkOut, visit.clockOffsetMs));

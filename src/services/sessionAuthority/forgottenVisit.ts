@@ -5,6 +5,7 @@ import { departureByVisitClock, findVisitGeneration } from '@/services/attendanc
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { runningHours } from '@/utils/workedHours';
 
@@ -27,6 +28,7 @@ export interface VisitTimes {
   checkIn?: number | null;
   checkOut?: number | null;
   operationalState?: string | null;
+  lastSeenAt?: number | null;
   /** The office's entry is open, and the phone has seen the worker leave since. */
   hasLeft?: boolean;
   /** Either says that the phone tells it. */
@@ -47,8 +49,13 @@ export function isRunningShift(entry: VisitTimes, now: number): boolean {
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
 }
 
-export const isLongerThanAnyShift = ({ checkIn, checkOut }: VisitTimes) =>
-  !!checkIn && !!checkOut && checkOut - checkIn > longestKnownShiftMs();
+/** He is said to have left when his shift was long over, or on another day than he was last seen. */
+export function hasEndedLate({ checkIn, checkOut, lastSeenAt }: VisitTimes): boolean {
+  if (!checkIn || !checkOut) return false;
+  const seen = shiftsOf([{ checkIn, checkOut: lastSeenAt }]);
+  const isOnOtherDay = !!lastSeenAt && shiftDayOf(checkOut, seen) !== toRomaniaDateKey(checkIn);
+  return isOnOtherDay || checkOut - checkIn > longestKnownShiftMs();
+}
 
 function shownByPhone({ clockOffsetMs, _isCanonicalLocal, _isLocal }: VisitTimes, moment: number): number {
   const isOfPhone = _isCanonicalLocal || _isLocal;

@@ -392,6 +392,16 @@ describe('a night shift counts for the day on which it began', () => {
       null,
       { dayKey: SUNDAY, unknownDepartureToday: true },
     ],
+    [
+      'nor does one go on that he is said to have ended as he came anew',
+      34,
+      {
+        rows: [row('doubt', { checkIn: at(18), checkOut: at(33), operationalState: 'interrupted' })],
+        activeEntry: openEntry({ checkInTs: at(33) }),
+      },
+      null,
+      { dayKey: '2026-06-16', todayHours: 1 },
+    ],
     ['and until the next midnight', 27, { rows: [night] }, null, { dayKey: '2026-06-16', todayHours: 0 }],
   ])('%s', (_name, hours, snapshot, server, expected) => {
     expect(truth({ now: at(hours), canonical: ledger(snapshot), server })).toMatchObject(expected);

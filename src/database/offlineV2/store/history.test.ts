@@ -45,6 +45,16 @@ test('a visit that has ended tells by which clock it is', async () => {
   expect((await store.listAttendanceHistory(JULY)).rows).toMatchObject([{ clockOffsetMs: -HOUR }]);
 });
 
+test('a departure that nothing proves tells until when he was seen', async () => {
+  const { store } = await openTestStore();
+  const visit = await store.commitCheckIn(checkIn('in'));
+  const payload = { requiresReview: true, health_counters: { lastSeenAt: NINE + HOUR } };
+  await store.commitCheckOut(checkOut(visit, 'out', { payload }));
+  expect((await store.listAttendanceHistory(JULY)).rows).toMatchObject([
+    { needsReview: true, lastSeenAt: NINE + HOUR },
+  ]);
+});
+
 test('a cursor continues only its own query', async () => {
   const { store } = await openHistory(2, 1);
   const { nextCursor } = await store.listAttendanceHistory({ ...JULY, pageSize: 0 });

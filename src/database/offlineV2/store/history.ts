@@ -46,6 +46,8 @@ export interface AttendanceHistoryRow {
   checkInOperationId: string;
   syncState: TimeEntryRowV2['syncState'];
   needsReview: boolean;
+  /** Until when he was seen on the site, by the office's time, before a departure that nothing proves. */
+  lastSeenAt?: number;
   /** The office has taken the visit back, perhaps in favour of another. */
   isWithdrawn: boolean;
   /** Not yet known to the backend in its present form. */
@@ -78,12 +80,20 @@ interface AttendanceHistoryCursor {
 
 type StoredEntry = Omit<
   AttendanceHistoryRow,
-  '_id' | 'operationalState' | 'needsReview' | 'isWithdrawn' | 'clockOffsetMs' | '_isLocal' | '_isCanonicalLocal'
+  | '_id'
+  | 'operationalState'
+  | 'needsReview'
+  | 'isWithdrawn'
+  | 'clockOffsetMs'
+  | 'lastSeenAt'
+  | '_isLocal'
+  | '_isCanonicalLocal'
 > & {
   operationalState: TimeEntryRowV2['operationalState'];
   needsReview: number;
   isWithdrawn: number;
   clockOffset: number | null;
+  seenAt: number | null;
 };
 
 const MAX_PAGE_SIZE = 50;
@@ -201,6 +211,12 @@ function parseCursor(text: unknown): AttendanceHistoryCursor | null {
   }
 }
 
+const LAST_SEEN = `iif(e.needs_review = 1, (
+  SELECT departure.payload_json -> 'health_counters' ->> 'lastSeenAt' FROM outbox_v2 departure
+  WHERE departure.company_id = e.company_id AND departure.worker_id = e.worker_id AND departure.entry_id = e.entry_id
+    AND departure.event_type = 'checkout_update'
+  ORDER BY departure.rowid DESC LIMIT 1), NULL)`;
+
 const IS_WITHDRAWN = `EXISTS (
   SELECT 1 FROM official_attendance_progress known
     JOIN official_attendance_mirror official ON official.scope_key = known.scope_key AND official.entry_id = e.server_entry_id
@@ -221,14 +237,14 @@ async function readEntries(
         interruption_reason AS interruptionReason, interruption_operation_id AS interruptionOperationId,
         local_revision AS localRevision, operation_id AS checkInOperationId, sync_state AS syncState,
         needs_review AS needsReview, ${IS_WITHDRAWN} AS isWithdrawn,
-        ${CLOCK_OFFSET_OR_COPIED} AS clockOffset
+        ${CLOCK_OFFSET_OR_COPIED} AS clockOffset, ${LAST_SEEN} AS seenAt
       FROM time_entries_v2 e WHERE ${condition}`,
     values,
   );
   return entries.map(toHistoryRow);
 }
 
-function toHistoryRow({ clockOffset, ...entry }: StoredEntry): AttendanceHistoryRow {
+function toHistoryRow({ clockOffset, seenAt, ...entry }: StoredEntry): AttendanceHistoryRow {
   const ended = entry.operationalState !== 'interrupted' && entry.checkOut !== null;
   return {
     ...entry,
@@ -240,5 +256,6 @@ function toHistoryRow({ clockOffset, ...entry }: StoredEntry): AttendanceHistory
     _isLocal: entry.syncState !== 'synced',
     _isCanonicalLocal: true,
     ...(clockOffset !== null && { clockOffsetMs: clockOffset }),
+    ...(seenAt !== null && { lastSeenAt: seenAt }),
   };
 }
