@@ -153,6 +153,46 @@ describe('a day of position fixes', () => {
     ]);
   });
 
+  it('gives up what was left open when the next shift begins, and counts the new visit from there', async () => {
+    const [today, tomorrow] = [
+      { from: at(0), to: at(10) },
+      { from: at(24), to: at(34) },
+    ];
+    const phone = await workingPhone([today, tomorrow]);
+    const steps: Step[] = [
+      [at(8, 30), SITE_A],
+      [at(11), FAR_AWAY],
+      [at(22, 50), SITE_A],
+      [at(33), FAR_AWAY],
+    ];
+    live(phone, steps, at(34));
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(8, 30)],
+      ['session_interrupted', 'p-a', at(24)],
+      ['checkin', 'p-a', at(24)],
+      ['checkout', 'p-a', at(33)],
+    ]);
+  });
+
+  it('gives nobody up between two parts of one shift', async () => {
+    const phone = await workingPhone([
+      { from: at(0), to: at(4) },
+      { from: at(5), to: at(10) },
+    ]);
+    live(
+      phone,
+      [
+        [at(1), SITE_A],
+        [at(9), FAR_AWAY],
+      ],
+      at(10),
+    );
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(1)],
+      ['checkout', 'p-a', at(9)],
+    ]);
+  });
+
   it('interrupts no session because a restarted phone has a wrong clock', async () => {
     const phone = await workingPhone();
     live(phone, [[at(1), SITE_A]], at(2));

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Position } from '@/platform/location/location.types';
+import { shiftsOf } from '@/utils/shifts';
 import { doubtAbout, placeOfSite, type TransitionEvidence } from './attendance';
 import type { Owner } from './configuration';
 import type { CoreParts } from './parts';
@@ -7,6 +8,7 @@ import {
   absenceBeforeCheckout,
   type Decision,
   mayBeAtWork,
+  NOTHING_NOTICED,
   type Presence,
   type PresenceRules,
   type Sighting,
@@ -49,6 +51,7 @@ export class Lookout {
 
   /** A fix of the phone's location provider. */
   positionFix(position: Position): void {
+    this.giveUpEarlierShift();
     this.evaluate(position);
     this.settle();
   }
@@ -56,6 +59,7 @@ export class Lookout {
   /** Looks at the clock and, where that is allowed, at the position. */
   look(): void {
     this.interruptEndlessSessions();
+    this.giveUpEarlierShift();
     if (this.core.sensing.isPermitted()) {
       const position = this.core.surroundings.measure?.();
       if (position) this.evaluate(position);
@@ -199,6 +203,26 @@ export class Lookout {
       this.core.attendance.interrupt(session, session.checkIn.at + longest, 'max_shift_timeout');
       this.whenRecorded();
     }
+  }
+
+  /** Nobody saw him leave, and another shift has begun since: what he works now is of that. */
+  private giveUpEarlierShift(): void {
+    const { owner } = this.core.configuration;
+    const session = this.core.attendance.openSession(owner);
+    if (!owner || !session?.lastSeenAt || this.core.isHeld()) return;
+    const stay = { checkIn: session.lastSeenAt, checkOut: session.lastSeenAt };
+    const next = this.core.sensing
+      .openHours()
+      .duties.find(
+        ({ source, startTsUtc }) =>
+          source === 'published_schedule' &&
+          startTsUtc > stay.checkIn &&
+          shiftsOf([stay, { checkIn: startTsUtc }]).length > 1,
+      );
+    if (!next) return;
+    this.core.attendance.interrupt(session, next.startTsUtc - (session.clockOffsetMs ?? 0), 'next_shift_began');
+    this.core.attendance.setPresence(owner, NOTHING_NOTICED);
+    this.whenRecorded();
   }
 
   /** The next moment at which something can become certain, or null when nothing is awaited. */
