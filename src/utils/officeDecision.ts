@@ -1,6 +1,7 @@
 /** What tells how far the office has come with a visit: its own entry, a row of the phone's ledger, or one of both. */
 export interface ReviewedVisit {
   payrollStatus?: unknown;
+  approvalStatus?: unknown;
   needsReview?: unknown;
   syncState?: unknown;
   _isLocal?: unknown;
@@ -17,6 +18,13 @@ export function isSettledByOffice({ syncState, needsReview }: ReviewedVisit): bo
 export function isInReview({ needsReview, payrollStatus, _phoneObservation: seen }: ReviewedVisit): boolean {
   const isPartInReview = seen?.needsReview === true && seen._isLocal === true;
   return needsReview === true || payrollStatus === 'blocked_review' || isPartInReview;
+}
+
+const DECIDED_OTHERWISE: unknown[] = ['approved', 'locked_paid', 'blocked_review'];
+
+/** They count in no total. Lists show how long the visit was, and that it was refused. */
+export function areHoursRefused({ payrollStatus, approvalStatus }: ReviewedVisit): boolean {
+  return payrollStatus === 'rejected' || (approvalStatus === 'rejected' && !DECIDED_OTHERWISE.includes(payrollStatus));
 }
 
 /** The office does not have it yet, or has not decided about it. */

@@ -142,7 +142,7 @@ export function findWrongOvertime(office: Office): string[] {
 export function findWrongHours(office: Office, { today, now }: Says): string[] {
   const { home, week, ...lists } = today;
   const [booked, listed, promised] = [
-    office.minutesBooked(),
+    office.minutesBooked(['rejected']),
     office.minutesListed(),
     office.minutesListed(['rejected']),
   ];

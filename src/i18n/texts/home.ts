@@ -23,6 +23,7 @@ export const homeTexts = {
   'ieri · {{start}}–{{end}}': 'yesterday · {{start}}–{{end}}',
   'Ore cunoscute azi, total incomplet': 'Known hours today, incomplete total',
   'Ore azi': 'Hours today',
+  'ore respinse de firmă': 'hours refused by the company',
   'Ore în tura începută ieri': 'Hours of the shift that began yesterday',
   'Apasă dublu pentru a reîncerca citirea': 'Double-tap to read again',
   'Apasă dublu pentru a deschide pontajul': 'Double-tap to open attendance',

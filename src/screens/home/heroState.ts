@@ -3,7 +3,7 @@ import type { ReadState } from '@/services/foundation/readState';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
-import { isAwaitingOffice, type ReviewedVisit } from '@/utils/officeDecision';
+import { areHoursRefused, isAwaitingOffice, type ReviewedVisit } from '@/utils/officeDecision';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
@@ -74,7 +74,12 @@ function phaseOf({ truth, history }: HeroInput): Phase {
   return truth.todayHours > 0 ? 'ended' : 'free';
 }
 
-function captionOf(phase: Phase, { truth, today }: HeroInput): string {
+/** None is later than the present shift: after midnight he may have come anew. */
+const visitsOfShift = ({ visits, truth }: HeroInput) =>
+  visits.filter(({ date }) => toRomaniaDateKey(date) >= truth.dayKey);
+
+function captionOf(phase: Phase, input: HeroInput): string {
+  const { truth, today } = input;
   if (phase === 'reading') return copy('citim datele salvate pe telefon');
   if (phase === 'unreadable') return copy('apasă pentru a reîncerca');
   if (truth.hoursCompleteness === 'partial') return copy('ore cunoscute · total incomplet');
@@ -86,7 +91,8 @@ function captionOf(phase: Phase, { truth, today }: HeroInput): string {
     // At half past midnight "from 02:41" is an hour to come.
     return copy(dayKey === today ? 'total azi · din {{time}}' : 'total ieri · din {{time}}', { time });
   }
-  if (phase !== 'ended') return copy('azi · nicio tură încă');
+  if (phase !== 'ended')
+    return copy(visitsOfShift(input).some(areHoursRefused) ? 'ore respinse de firmă' : 'azi · nicio tură încă');
   if (!workedFrom || !workedUntil) return copy('azi · ore înregistrate');
   const span = { start: formatWorkerTime(workedFrom), end: formatWorkerTime(workedUntil) };
   return copy(truth.dayKey === today ? 'azi · {{start}}–{{end}}' : 'ieri · {{start}}–{{end}}', span);
@@ -104,13 +110,11 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const ofProgramme = todayHours >= PROGRAMME_HOURS ? '8h de program' : `${hours} / 8h`;
   const known = isPartial ? 'Ore cunoscute azi, total incomplet' : 'Ore azi';
   const spoken = isKnown ? `${copy(dayKey === input.today ? known : 'Ore în tura începută ieri')}: ${hours}` : caption;
-  // None is later than this shift: after midnight it may have begun anew.
-  const ofShift = input.visits.filter(({ date }) => toRomaniaDateKey(date) >= dayKey);
   const review = isKnown && phase !== 'unknown_departure' && input.truth.isInReview ? copy(IN_REVIEW) : null;
   return {
     phase,
     isCheckedIn: phase === 'on_shift',
-    isReceived: !ofShift.some(isAwaitingOffice),
+    isReceived: !visitsOfShift(input).some(isAwaitingOffice),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,

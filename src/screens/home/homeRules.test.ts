@@ -80,6 +80,14 @@ test('a day is ticked twice once the office has all of it, also a night that end
   expect(hero(night, {}, [visit('2026-06-09', 'pending'), sent]).isReceived).toBe(false);
 });
 
+test('whose hours the office has refused reads that, and not that he has not come', () => {
+  const refused = { date: '2026-06-10', payrollStatus: 'rejected' };
+  expect([hero({}, {}, [refused]), hero({})].map(({ caption }) => caption)).toEqual([
+    'ore respinse de firmă',
+    'azi · nicio tură încă',
+  ]);
+});
+
 test('hours that the office has yet to decide on are said to be', () => {
   expect(hero({ todayHours: 6, isInReview: true }).label).toBe(
     'ZI ÎNCHEIATĂ. Ore azi: 6h 0m. Responsabilul verifică orele',

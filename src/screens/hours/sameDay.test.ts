@@ -7,6 +7,7 @@ import { mergeLocalEntries, withDisplayActiveEntry } from '@/services/hours/time
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
+import { areHoursRefused } from '@/utils/officeDecision';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
 import { buildHoursRows } from './hoursRows';
@@ -52,7 +53,7 @@ function say({ at, office = [], phone = [] }: Day, isOnline: boolean) {
   });
 
   const listed = buildHoursRows({ visits, payrollDays: [], todayKey: TODAY }).flatMap(({ dateKey, entry }) =>
-    entry && dateKey === home.dayKey && !entry.hoursExcludedFromTotals ? [entry] : [],
+    entry && dateKey === home.dayKey && !entry.hoursExcludedFromTotals && !areHoursRefused(entry) ? [entry] : [],
   );
   const isRunning = (entry: object) => {
     const { isOpen, isStaleOpen } = describeRecentEntry(entry, now);
@@ -91,6 +92,16 @@ test.each<[string, Day, isAtWork: boolean, hours: number]>([
     },
     false,
     8.5,
+  ],
+  [
+    'has had his morning refused',
+    {
+      at: 18,
+      office: [serverEntry(TODAY, 12, 5), serverEntry(TODAY, 7, 4, { payrollStatus: 'rejected' })],
+      phone: [synced(TODAY, 12, 5), synced(TODAY, 7, 4)],
+    },
+    false,
+    5,
   ],
   ['is at work', { at: 12, office: [serverEntry(TODAY, 7, null)], phone: [synced(TODAY, 7, null)] }, true, 5],
   ['has come by the kiosk', { at: 12, office: [serverEntry(TODAY, 7, null)] }, true, 5],

@@ -8,12 +8,12 @@ import {
 } from '@/services/workerSession/mobileSessionBootstrap';
 import type { SessionOwner } from '@/store/authStore';
 import { attempt } from '@/utils/attempt';
+import { areHoursRefused } from '@/utils/officeDecision';
 import { finiteOrNull, isRecord, recordsOf } from '@/utils/plainData';
 import { getRomaniaWeekDayKeys, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
 import { deriveWeekStats, payrollDaysToServerDailyHours, type WeekStats } from '@/utils/workerWeekStats';
-import { approvalBadge } from './entryStatus';
 import { type DisplayTimeEntry, timeOfEntry } from './timeEntryDisplay';
 
 /** So many visits home needs of the latest. */
@@ -140,11 +140,10 @@ export function deriveHomeWeek(input: HomeWeekInput): WeekStats {
   const stats = dashboard?.myStats;
   const isOfThisWeek = getRomaniaWeekDayKeys(today).includes(toRomaniaDateKey(dashboard?.savedAt));
   // What the office has refused was worked, but no week counts it.
-  const isRefused = (visit: DisplayTimeEntry) => approvalBadge(visit)?.tone === 'rejected';
-  const refusedOn = new Set(input.visits.filter(isRefused).map(({ date }) => toRomaniaDateKey(date)));
+  const refusedOn = new Set(input.visits.filter(areHoursRefused).map(({ date }) => toRomaniaDateKey(date)));
   const daily = [...payrollDaysToServerDailyHours(dashboard?.payroll?.days), ...recordsOf(stats?.weekDailyHours)];
   return deriveWeekStats(
-    input.visits.filter((visit) => !isRefused(visit)),
+    input.visits.filter((visit) => !areHoursRefused(visit)),
     {
       now: new Date(today),
       activeSessionHours: input.runningDayHours,

@@ -2,7 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isRunningShift, runningHoursBeside } from '@/services/sessionAuthority/forgottenVisit';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
 import { groupBy } from '@/utils/groupBy';
-import { isAwaitingOffice } from '@/utils/officeDecision';
+import { areHoursRefused, isAwaitingOffice } from '@/utils/officeDecision';
 import { recordsOf } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { asClockStandsNow, officeTime } from '@/utils/time';
@@ -114,7 +114,9 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
   const counted = withoutShadowed(server);
   const countedByDay = groupBy(counted, dayOf);
   const shownByDay = groupBy(
-    visits.filter((visit) => !visit.hoursExcludedFromTotals),
+    visits
+      .filter((visit) => !visit.hoursExcludedFromTotals)
+      .map((visit) => ({ ...visit, isRefused: visit.isRefused || areHoursRefused(visit) })),
     dayOf,
   );
   const missing = serverComplete ? unmatched.filter((row) => row.syncState === 'synced' && !refused.has(row)) : [];

@@ -13,7 +13,7 @@ import {
   type ServerOpenEntry,
   sessionsMatch,
 } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
-import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
+import { areHoursRefused, isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { dropUndefined, finiteOrNull, trimmedOrNull } from '@/utils/plainData';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { shiftDayOf, shiftsOf } from '@/utils/shifts';
@@ -202,7 +202,7 @@ function findForgotten([latest]: readonly ShownEntry[]): ShownEntry | undefined 
 }
 
 function readVisits(visits: readonly ShownEntry[]) {
-  const ofDay = visits.filter(({ hoursExcludedFromTotals }) => !hoursExcludedFromTotals);
+  const ofDay = visits.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
   const closed = ofDay.filter(({ checkOut, operationalState }) => checkOut && operationalState !== 'interrupted');
   const counted = closed.filter((visit) => hoursOf(visit) > 0);
   return {

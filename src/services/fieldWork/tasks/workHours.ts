@@ -1,5 +1,6 @@
 import { copy } from '@/i18n/copy';
 import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
+import { areHoursRefused } from '@/utils/officeDecision';
 import { workedHours } from '@/utils/workedHours';
 import type { TaskHours } from './taskContext';
 
@@ -42,9 +43,8 @@ export function lucrareHoursSentence(
 
 /** What he attended on a site in one shift; on all sites where the task's is not known. */
 export function minutesAt(visits: readonly DisplayTimeEntry[], site: unknown): number {
-  const there = visits.filter(
-    ({ projectId, hoursExcludedFromTotals }) => !hoursExcludedFromTotals && (!site || projectId === site),
-  );
+  const isThere = ({ projectId }: DisplayTimeEntry) => !site || projectId === site;
+  const there = visits.filter((one) => isThere(one) && !one.hoursExcludedFromTotals && !areHoursRefused(one));
   return Math.round(there.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
 }
 
