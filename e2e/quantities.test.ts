@@ -113,3 +113,29 @@ test('half a journal note survives the death of the phone, is saved offline, and
   expect(await text(words).count()).toBe(1);
   expect(phone.office.listDailyLogs({ workerId: vasile })).toMatchObject([{ workDescription: words }]);
 });
+
+test('whoever is moved to another site still finds his notes, and each form names the site that it is about', async () => {
+  const [former, present] = ['Bloc de locuințe Aviației', 'Reabilitare școală Titan'];
+  await open('/teren-problema');
+  await sees(former);
+  await field('Titlu scurt').fill('Gol în placă');
+  const { office } = phone;
+  office.publishShift({
+    ...{ workerId: vasile, projectId: DEMONSTRATION.sites.titan },
+    ...{ weekdays: [1, 2, 3, 4, 5], startTime: '07:00', endTime: '16:00' },
+  });
+  for (const _ of ['its hours', 'the site']) {
+    const shift = office.listShifts({ workerId: vasile }).find((one) => one.projectId === projectId)!;
+    office.withdrawShift({ shiftId: shift._id });
+  }
+  await open('/daily-log');
+  await button(former).waitFor();
+  await sees('Am turnat placa peste parter');
+  await sees('1 înregistrare');
+  // A new one is about the site where he is now.
+  await press('Notează ziua de azi');
+  await until(async () => expect(await button(present).last().getAttribute('aria-selected')).toBe('true'));
+  await open('/teren-problema');
+  await sees(former);
+  expect(await field('Titlu scurt').inputValue()).toBe('Gol în placă');
+});

@@ -1,9 +1,9 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { useEnteredForm } from '@/hooks/useEntered';
-import { convex } from '@/services/foundation/convex';
 import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
+import { keepSiteNames } from '@/services/sites/siteNames';
 import { useAuthStore } from '@/store/authStore';
 import { officeTime } from '@/utils/time';
 import { EntryDay } from './EntryDay';
@@ -42,11 +42,7 @@ test('what was begun on another day stays on the phone when its worker says that
 });
 
 test('what was begun before its machine was moved names its site, with one tap that makes it of the new one', async () => {
-  const bootstrap = { status: 'ok', projects: { rows: [{ _id: 'bloc', name: 'Bloc Titan', status: 'in_executie' }] } };
-  jest.spyOn(convex, 'watchQuery').mockReturnValue({
-    onUpdate: () => () => undefined,
-    localQueryResult: () => bootstrap as never,
-  });
+  await keepSiteNames(BOGDAN, [{ _id: 'bloc', companyId: BOGDAN.companyId, name: 'Bloc Titan' }]);
   await enteredDrafts.save(defect, { value, meant: { projectId: 'bloc', taskId: null, at: officeTime.now() } });
   render(<Defect site="pod" />);
   await screen.findByText('Bloc Titan');

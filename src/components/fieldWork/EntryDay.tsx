@@ -1,5 +1,5 @@
 import { useEarlierShift } from '@/hooks/hours/useEarlierShift';
-import { useOwnSites } from '@/hooks/sites/useOwnSites';
+import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useMobileCopy } from '@/i18n';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -16,16 +16,10 @@ interface EntryDayProps {
   onToday(): void;
 }
 
-function SiteOfThen({ id }: { id: string }) {
-  const { copy } = useMobileCopy();
-  const { sites } = useOwnSites();
-  const name = sites.find(({ _id }) => _id === id)?.name ?? copy('Șantierul de atunci');
-  return <FontScaleText style={type.strong}>{name}</FontScaleText>;
-}
-
 /** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
 export function EntryDay({ meant, site, onToday }: EntryDayProps) {
   const { copy } = useMobileCopy();
+  const nameOfSite = useSiteNames();
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;
   const isOfToday = !useEarlierShift(meant?.at);
   if (!meant || (isOfToday && !meant.corrects && !earlierSite)) return null;
@@ -36,7 +30,7 @@ export function EntryDay({ meant, site, onToday }: EntryDayProps) {
       icon="calendar-outline"
       text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : 'Pentru {{day}}', { day })}
     >
-      {earlierSite && <SiteOfThen id={earlierSite} />}
+      {earlierSite && <FontScaleText style={type.strong}>{nameOfSite(earlierSite)}</FontScaleText>}
       <TextLink label={copy(meant.corrects ? 'E alta, de azi' : ofToday)} onPress={() => onToday()} />
     </Banner>
   );

@@ -38,7 +38,7 @@ function DailyLogScreenContent() {
   const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom);
   const screen = useDailyLog();
   const form = useJournalForm(screen);
-  const { projectId, locations, dailyLogs, state } = screen;
+  const { projectId, todaysSite, locations, dailyLogs, state } = screen;
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="daily-log-screen">
       <ScreenHeader title={copy('Jurnal')}>
@@ -71,12 +71,12 @@ function DailyLogScreenContent() {
           <Button
             icon="create-outline"
             label={copy('Notează ziua de azi')}
-            isDisabled={projectId === null}
+            isDisabled={todaysSite === null}
             onPress={form.open}
           />
           <FontScaleText style={type.small}>
             {copy(
-              projectId === null
+              todaysSite === null
                 ? 'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.'
                 : 'Ce ai lucrat, vremea, probleme — pe scurt',
             )}

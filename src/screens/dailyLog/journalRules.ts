@@ -71,12 +71,22 @@ export function summaryOf(logs: readonly WorkerDailyLog[]) {
 export const nameOfLocation = (locations: readonly JournalLocation[], id: string | null | undefined) =>
   locations.find(({ _id }) => _id === id)?.name || copy('Loc de muncă');
 
+/** With sites from which the worker has been moved since. */
+export const withFormer = (
+  own: readonly JournalLocation[],
+  siteIds: readonly string[],
+  nameOf: (siteId: string) => string,
+): readonly JournalLocation[] => [
+  ...own,
+  ...siteIds.filter((id) => !own.some(({ _id }) => _id === id)).map((_id) => ({ _id, name: nameOf(_id) })),
+];
+
 /** What the worker chose, else where he works now, else the first location. */
 export function viewedLocation(
   locations: readonly JournalLocation[],
-  ...wished: readonly (string | null)[]
+  ...wished: readonly (string | null | undefined)[]
 ): string | null {
-  const isListed = (id: string | null) => locations.some(({ _id }) => _id === id);
+  const isListed = (id: string | null | undefined) => locations.some(({ _id }) => _id === id);
   return wished.find(isListed) ?? locations[0]?._id ?? null;
 }
 

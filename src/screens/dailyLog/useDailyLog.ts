@@ -1,20 +1,33 @@
+import { useIsFocused } from 'expo-router';
 import { useState } from 'react';
+import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
+import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
+import { listSitesOfMonth } from '@/services/fieldWork/workerDailyLogs';
+import { isRead } from '@/services/foundation/readState';
 import { recordsOf } from '@/utils/plainData';
-import { type JournalLocation, viewedLocation } from './journalRules';
+import { type JournalLocation, viewedLocation, withFormer } from './journalRules';
 
 export type DailyLogState = ReturnType<typeof useDailyLog>;
 
 export function useDailyLog() {
   const { session: owner } = useWorkerSession();
-  const { locations, sitesState } = useLocations();
+  const { ownSites, sitesState } = useOwnLocations();
+  const nameOfSite = useSiteNames();
+  const written = useFieldStoreRead(JSON.stringify(owner), () => listSitesOfMonth(owner), !useIsFocused());
+  const writtenAt = (isRead(sitesState) && written.answer) || [];
+  const locations = withFormer(ownSites, writtenAt, nameOfSite);
   const [tappedId, selectLocation] = useState<string | null>(null);
-  const projectId = viewedLocation(locations, tappedId, useCurrentShiftProjectId());
+  const wished = [tappedId, useCurrentShiftProjectId()];
+  const todaysSite = viewedLocation(ownSites, ...wished);
+  // Moved since he wrote last, he would find none of it.
+  const hasMoved = !ownSites.some(({ _id }) => _id === writtenAt[0]);
+  const projectId = viewedLocation(locations, ...wished, hasMoved ? writtenAt[0] : undefined);
   const logs = useOfflineDailyLogs({ projectId });
   const [isRefreshing, setRefreshing] = useState(false);
   const [hasRefreshFailed, setRefreshFailed] = useState(false);
@@ -38,6 +51,10 @@ export function useDailyLog() {
     owner,
     locations,
     projectId,
+    ownSites,
+    nameOfSite,
+    /** About which a new entry is. */
+    todaysSite,
     selectLocation,
     isRefreshing,
     hasRefreshFailed,
@@ -45,14 +62,14 @@ export function useDailyLog() {
   };
 }
 
-function useLocations() {
+function useOwnLocations() {
   const { sites, state, server } = useOwnSites();
   const isListedApart = server.status === 'disabled';
   const listed = useWorkerQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
     'projects:listForSession',
     isListedApart ? {} : null,
   );
-  if (!isListedApart) return { locations: sites as readonly JournalLocation[], sitesState: state };
+  if (!isListedApart) return { ownSites: sites as readonly JournalLocation[], sitesState: state };
   const rows = Array.isArray(listed.answer) ? listed.answer : listed.answer?.rows;
-  return { locations: recordsOf<JournalLocation>(rows), sitesState: listed.state };
+  return { ownSites: recordsOf<JournalLocation>(rows), sitesState: listed.state };
 }

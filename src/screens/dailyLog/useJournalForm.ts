@@ -4,7 +4,6 @@ import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
-import { copy } from '@/i18n/copy';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import {
@@ -14,6 +13,7 @@ import {
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { isCompleteOwner } from '@/store/authStore';
+import { withFormer } from './journalRules';
 import type { DailyLogState } from './useDailyLog';
 
 export type JournalFormState = ReturnType<typeof useJournalForm>;
@@ -21,7 +21,7 @@ export type JournalFormState = ReturnType<typeof useJournalForm>;
 const warn = (message: string) => void alertService.show({ title: 'Eroare', message });
 
 export function useJournalForm(screen: DailyLogState) {
-  const { owner, locations, projectId: viewedId, isOnline } = screen;
+  const { owner, ownSites, todaysSite, isOnline } = screen;
   const { value, status, error, editor } = useJournalDraft(owner.companyId, owner.workerId);
   const [isOpen, setOpen] = useState(false);
   const [isAsking, setAsking] = useState(false);
@@ -34,7 +34,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<Partial<JournalDraft>>(value?.meant, viewedId, editor.update);
+  const place = useEntryPlace<Partial<JournalDraft>>(value?.meant, todaysSite, editor.update);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();
@@ -47,8 +47,6 @@ export function useJournalForm(screen: DailyLogState) {
   }, [asked, editor]);
 
   const isFrozen = !!value?.submission;
-  // Where the worker was then, also when he has been moved since.
-  const isMoved = siteId !== null && !locations.some(({ _id }) => _id === siteId);
   const isUnavailable = saving.isBusy || !value || error === 'read';
 
   async function store(): Promise<void> {
@@ -91,7 +89,8 @@ export function useJournalForm(screen: DailyLogState) {
     isBusy: saving.isBusy,
     isFrozen,
     siteId,
-    locations: isMoved ? [...locations, { _id: siteId, name: copy('Șantierul de atunci') }] : locations,
+    // Where the worker was then, also when he has been moved since.
+    locations: withFormer(ownSites, siteId ? [siteId] : [], screen.nameOfSite),
     makeTodays: place.makeTodays,
     isLocked: isUnavailable || isFrozen,
     isSaveDisabled: isUnavailable,

@@ -54,7 +54,7 @@ test('only open sites of the company are offered, the shift’s first, namesakes
   const { kind, projects } = offered;
   expect(kind).toBe('ready');
   expect(projects.map(({ name }) => name)).toEqual(['c', 'Bloc · Str. Morii', ' bloc']);
-  const idsWith = (siteId: string | null) => withSiteOfEntry(offered, siteId).projects.map(({ id }) => id);
+  const idsWith = (siteId: string | null) => withSiteOfEntry(offered, siteId, String).projects.map(({ id }) => id);
   expect([null, 'b', 'finished'].map(idsWith)).toEqual([
     ['c', 'a', 'b'],
     ['c', 'a', 'b'],

@@ -1,4 +1,3 @@
-import { copy } from '@/i18n/copy';
 import { type ReadState, readStateOf } from '@/services/foundation/readState';
 import {
   type BootstrapProject,
@@ -95,8 +94,12 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
 }
 
 /** With the site that an entry is about: its worker was there, also when he has been moved since. */
-export function withSiteOfEntry(sites: AssignedProjectsState, siteId: string | null): AssignedProjectsState {
+export function withSiteOfEntry(
+  sites: AssignedProjectsState,
+  siteId: string | null,
+  nameOf: (siteId: string) => string,
+): AssignedProjectsState {
   const { projects } = sites;
   if (!siteId || projects.some(({ id }) => id === siteId)) return sites;
-  return { ...sites, projects: [...projects, { id: siteId, name: copy('Șantierul de atunci') }] };
+  return { ...sites, projects: [...projects, { id: siteId, name: nameOf(siteId) }] };
 }

@@ -13,6 +13,7 @@ import {
   selectScopedAttendanceGeofences,
 } from './attendanceGeofences';
 import { geofencedScopeKey, keepOfficeSites, OfflineProjects, selectGeofencedProjects } from './offlineProjects';
+import { readSiteNames } from './siteNames';
 
 const place = { lat: 44.4, lng: 26.1 };
 const project = (id: string, changes: Partial<BootstrapProject> = {}): BootstrapProject => ({
@@ -61,6 +62,13 @@ test('without a network, attendance is watched where it last was, with one, wher
   await keep();
   await until(() => expect(kept.store.getState()).toEqual({ projects: [], scopeIds: [] }));
   stop();
+});
+
+test('a site keeps its name for whoever has been moved away from it, and tells nobody else', async () => {
+  await keep(project('bloc', { name: 'Bloc Aviației' }));
+  await keep(project('vila', { name: 'Vila' }));
+  expect(await readSiteNames(ana)).toMatchObject({ bloc: 'Bloc Aviației', vila: 'Vila' });
+  expect(await readSiteNames({ ...ana, workerId: 'dan' })).toEqual({});
 });
 
 test('a phone that knows of no scope watches wherever a project has its geofence on', async () => {

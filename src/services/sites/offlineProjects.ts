@@ -12,6 +12,7 @@ import {
   type StoredProject,
   selectScopedAttendanceGeofences,
 } from './attendanceGeofences';
+import { keepSiteNames } from './siteNames';
 
 /** Under which the ids are kept of the projects at which a worker's attendance was last watched. */
 export function geofencedScopeKey(workerId: string | null): string {
@@ -29,6 +30,7 @@ export async function keepOfficeSites(answer: MobileSessionBootstrap, worker: Se
   const text = JSON.stringify(own.map(({ _id }) => _id));
   await keyValue.update(geofencedScopeKey(worker.workerId), () => text);
   changes.tell();
+  await keepSiteNames(worker, rows);
 }
 
 /** The projects of a company as the phone keeps them for the time without a network. */

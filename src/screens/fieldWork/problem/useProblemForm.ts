@@ -5,6 +5,7 @@ import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
+import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { withSiteOfEntry } from '@/services/fieldWork/assignedProjects';
@@ -33,7 +34,7 @@ export function useProblemForm(entry: ReportEntry) {
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
   const place = useEntryPlace<Partial<FieldIssueFields>>(value?.meant, todaysSite, draft.editor.update);
   const { siteId, taskId } = place;
-  const sites = withSiteOfEntry(assigned, siteId);
+  const sites = withSiteOfEntry(assigned, siteId, useSiteNames());
   const taskChoices = useSiteTaskChoices(siteId);
   const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 

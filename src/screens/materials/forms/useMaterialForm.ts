@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
@@ -42,6 +43,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   // Of a task that he has finished, the worker comes for none.
   const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
   if (!value?.meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
+  const nameOfSite = useSiteNames();
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);
   const [hasFailed, setFailed] = useState(false);
@@ -86,7 +88,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   }, [value, canSend, sendLatest]);
 
   return {
-    sites: withSiteOfEntry(sites, siteId),
+    sites: withSiteOfEntry(sites, siteId, nameOfSite),
     ...place,
     tasks: offeredTasks(taskChoices, preset?.taskId ?? null),
     isSaved,

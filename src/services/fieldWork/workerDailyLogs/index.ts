@@ -6,4 +6,4 @@ export {
   type QueuedFieldAction,
   registerFieldActionQueue,
 } from './partners';
-export { listQueuedDailyLogs, type NewDailyLog, recordDailyLog } from './queued';
+export { listQueuedDailyLogs, listSitesOfMonth, type NewDailyLog, recordDailyLog } from './queued';

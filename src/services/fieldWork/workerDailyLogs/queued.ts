@@ -1,6 +1,9 @@
 import { crypto } from '#platform/crypto';
+import type { SessionOwner } from '@/store/authStore';
+import { monthOfDay } from '@/utils/calendarMonth';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficeTime, officeTime } from '@/utils/time';
-import { DAILY_LOG_ACTION } from './merge';
+import { DAILY_LOG_ACTION, mergeWorkerDailyLogs, type WorkerDailyLog } from './merge';
 import { findFieldActionQueue, type QueuedFieldAction } from './partners';
 
 export interface NewDailyLog {
@@ -24,6 +27,15 @@ export interface NewDailyLog {
 /** The journal entries that this phone has recorded, as far as the queue still holds them. */
 export const listQueuedDailyLogs = async (): Promise<QueuedFieldAction[]> =>
   (await findFieldActionQueue()?.listMobileAgentRelease1FieldActions(DAILY_LOG_ACTION)) ?? [];
+
+/** Where the worker has written this month, last first: the office may have moved him since. */
+export async function listSitesOfMonth({ companyId, workerId }: SessionOwner): Promise<string[]> {
+  const local = await listQueuedDailyLogs();
+  const written = mergeWorkerDailyLogs({ remote: [], local, companyId, workerId, projectId: null });
+  const monthOf = (time: number) => monthOfDay(toRomaniaDateKey(time));
+  const isOfMonth = ({ date }: WorkerDailyLog) => monthOf(date) === monthOf(officeTime.now());
+  return [...new Set(written.filter(isOfMonth).flatMap(({ projectId }) => projectId ?? []))];
+}
 
 /** Answers the operation id. */
 export async function recordDailyLog({ projectId, submission, ...entry }: NewDailyLog): Promise<string> {

@@ -1,0 +1,14 @@
+import { copy } from '@/i18n/copy';
+import { onSiteNamesKept, readSiteNames, type SiteNames } from '@/services/sites/siteNames';
+import { useRead } from '../useRead';
+import { useSessionOwner } from '../useSessionOwner';
+
+const NONE: SiteNames = {};
+
+/** How a site is called from which the worker may have been moved since. */
+export function useSiteNames(): (id: string) => string {
+  const owner = useSessionOwner();
+  const key = JSON.stringify([owner.companyId, owner.workerId]);
+  const { answer = NONE } = useRead(key, () => readSiteNames(owner), { follow: onSiteNamesKept });
+  return (id) => answer[id] ?? copy('Șantierul de atunci');
+}
