@@ -60,10 +60,12 @@ test('a month tells of the worker’s own days what the office has made of them'
   const days = await client.query(payroll, month);
   expect(days).toMatchObject([
     { dayKey: '2026-03-01', workedMinutes: 600, payableMinutes: 600, overtimeMinutes: 120, nightMinutes: 360 },
-    { dayKey: '2026-03-02', workedMinutes: 240, payableMinutes: 0, nightMinutes: 120, status: 'needs_review' },
+    { dayKey: '2026-03-02', workedMinutes: 240, nightMinutes: 120, status: 'needs_review' },
     { dayKey: '2026-03-04', workedMinutes: 0, leaveType: 'CO', leaveStatus: 'approved' },
     { dayKey: '2026-03-05', status: 'updating' },
   ]);
+  // 0 would say that it has approved nothing, while a person has yet to look at the hours.
+  expect(days[1]).not.toHaveProperty('payableMinutes');
   const { page } = await client.query(entries, { ...month, paginationOpts });
   expect(page.map(({ dayKey }: { dayKey: string }) => dayKey)).toEqual(['2026-03-02', '2026-03-01', '2026-03-01']);
 

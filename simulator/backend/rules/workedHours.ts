@@ -27,7 +27,7 @@ type Receipt = Document<'attendanceReceipts'>;
 
 const FULL_DAY_MINUTES = 8 * 60;
 const PAYABLE: Entry['payrollStatus'][] = ['approved', 'locked_paid'];
-const UNSEEN: Entry['payrollStatus'][] = ['none', 'eligible'];
+const UNDECIDED: Entry['payrollStatus'][] = ['none', 'eligible', 'blocked_review'];
 
 const isStanding = ({ payrollStatus }: Entry) => payrollStatus !== 'rejected';
 
@@ -118,13 +118,13 @@ function dayOfOperation(db: Reader, { workerId, operation, serverEntryId, accept
 function payrollDay(dayKey: string, status: string, entries: Entry[], leave: Document<'absences'> | null) {
   const standing = entries.filter(isStanding);
   const payable = entries.filter(({ payrollStatus }) => PAYABLE.includes(payrollStatus));
-  const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNSEEN.includes(payrollStatus));
+  const awaitsOffice = entries.length > 0 && entries.every(({ payrollStatus }) => UNDECIDED.includes(payrollStatus));
   return {
     dayKey,
     status,
     workedMinutes: minutesOf(entries),
     standingMinutes: minutesOf(standing),
-    // No figure until the office has looked at the day: 0 would say that it approved nothing.
+    // No figure until the office has decided on some of the day: 0 would say that it approved nothing.
     ...(awaitsOffice ? {} : { payableMinutes: minutesOf(payable) }),
     nightMinutes: Math.round(standing.reduce((sum, entry) => sum + nightMsOf(entry), 0) / 60_000),
     leaveType: leave?.type ?? null,

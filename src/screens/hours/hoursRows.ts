@@ -6,11 +6,12 @@ import type { ToneName } from '@/theme/ink';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { isSettledByOffice } from '@/utils/officeDecision';
 import { recordsOf } from '@/utils/plainData';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
 
 /** The key of entries whose day cannot be told; as a text it sorts after every date. */
 const UNKNOWN_DAY = 'unknown';
+const LISTED_DAYS = 30;
 
 /** A recorded entry, or a day of which only payroll knows. */
 export type HoursRow = { key: string; dateKey: string } & (
@@ -23,6 +24,10 @@ interface HoursSources {
   payrollDays: readonly PayrollDay[] | undefined;
   todayKey: string;
 }
+
+/** Of the month before, as far back as visits are listed. */
+export const recentLeave = (daysBefore: readonly PayrollDay[] | undefined, todayKey: string) =>
+  recordsOf(daysBefore).filter(({ dayKey, leaveType }) => leaveType && dayKey >= addDaysToKey(todayKey, -LISTED_DAYS));
 
 /** Latest day first; the entries of one day keep their order, the newest first. */
 export function buildHoursRows({ visits, payrollDays, todayKey }: HoursSources) {

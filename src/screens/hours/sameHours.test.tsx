@@ -193,6 +193,24 @@ test.each([
   unmount();
 });
 
+test('on the first of a month "Ore" still lists the last month’s days of leave', async () => {
+  signInAs(CARMEN);
+  now = romaniaWallTimeToInstant('2026-07-01', 9);
+  const leave = { workedMinutes: 0, leaveType: 'CO', leaveStatus: 'approved' };
+  const june = ['2026-05-29', '2026-06-29'].map((dayKey) => ({ dayKey, ...leave }));
+  jest.spyOn(convex, 'watchQuery').mockImplementation((name, args) => ({
+    localQueryResult: () =>
+      (name === 'secureTimeEntries:getMyMonthPayrollForSession' && args?.monthKey === '2026-06'
+        ? june
+        : undefined) as never,
+    onUpdate: () => () => undefined,
+  }));
+  ledger.listAttendanceHistory.mockResolvedValue({ rows: [], nextCursor: null });
+  const { result, unmount } = openScreens('2026-07');
+  await waitFor(() => expect(result.current.hours.rows).toMatchObject([{ dateKey: '2026-06-29' }]));
+  unmount();
+});
+
 test('after the clock was set right, the list of sites names the arrival that the attendance screen counts from', async () => {
   jest.spyOn(serverTimeOffsetService, 'likelyOffsetMs').mockReturnValue(0);
   answer = {

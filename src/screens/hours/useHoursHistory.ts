@@ -3,12 +3,16 @@ import { useMonthPay } from '@/hooks/hours/useMonthPay';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useRomaniaToday } from '@/hooks/useTicking';
 import { stateOfList } from '@/services/foundation/readState';
-import { buildHoursRows, type HoursRow } from './hoursRows';
+import type { PayrollDay } from '@/services/workerSession/mobileSessionBootstrap';
+import { monthOfDay, shiftMonth } from '@/utils/calendarMonth';
+import { recordsOf } from '@/utils/plainData';
+import { buildHoursRows, type HoursRow, recentLeave } from './hoursRows';
 
 export function useHoursHistory() {
   const { workerId } = useSessionOwner();
@@ -23,7 +27,14 @@ export function useHoursHistory() {
   });
 
   const payroll = office.account?.payroll;
-  const payrollDays = payroll?.days;
+  const monthBefore = shiftMonth(monthOfDay(todayKey), -1);
+  const { answer: daysBefore } = useWorkerQuery<PayrollDay[]>('secureTimeEntries:getMyMonthPayrollForSession', {
+    monthKey: monthBefore,
+  });
+  const payrollDays = useMemo(
+    () => [...recordsOf(payroll?.days), ...recentLeave(daysBefore, todayKey)],
+    [payroll, daysBefore, todayKey],
+  );
   const rows = useMemo(() => buildHoursRows({ visits, payrollDays, todayKey }), [visits, payrollDays, todayKey]);
 
   const isPhoneUnread = localHistory.state === 'error';
