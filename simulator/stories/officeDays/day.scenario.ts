@@ -9,7 +9,7 @@ process.env.NODE_ENV = 'production';
 const BEGINNING: Omit<Progress, 'now'> = {
   lives: 0,
   happened: 0,
-  truth: { stays: [], orders: [], endings: [] },
+  truth: { stays: [], orders: [], endings: [], daysOff: [] },
   began: null,
   isLeftToHimself: false,
   hasToStayAway: false,

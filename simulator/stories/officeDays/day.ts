@@ -23,6 +23,8 @@ const FIRST_DAY_IN_POCKET = 10_001;
 const FIRST_DAY_WITH_LUNCH = 20_001;
 /** From this one on every other worker works by night, and a month may end meanwhile. */
 const FIRST_DAY_OR_NIGHT = 100_001;
+/** And from this one on it is told from the evening before, and the office changes whether he works at all. */
+const FIRST_DAY_OF_PLANS = 200_001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -55,7 +57,9 @@ type WorkersAct =
   | { do: 'finish' }
   /** He writes what he has done of his task, and leaves its hours as they are proposed or types his own. */
   | { do: 'beginReport'; hours?: string }
-  | { do: 'sendReport' };
+  | { do: 'sendReport' }
+  /** He has something to fetch from the site, and does not work. */
+  | { do: 'fetchTools' };
 
 /**
  * Android may end the application while it is in the background, or the worker does. It may also die while it writes: at
@@ -84,7 +88,7 @@ export type OfficesAct =
   | { do: 'takeOffSite' }
   | { do: 'takeOutOfFirm' | 'takeBackIntoFirm' }
   | { do: 'forbidOwnCheckIn' | 'allowOwnCheckIn' }
-  | { do: 'giveLeaveDay' }
+  | { do: 'giveLeaveDay' | 'takeBackLeave' | 'cancelShift' }
   | { do: 'endSession' }
   | { do: 'changePin'; pin: string };
 
@@ -98,7 +102,7 @@ export interface Day {
   decision: 'adopt_phone' | 'keep_official';
   /** So many minutes after he has left for lunch his phone still awaits him. */
   lunchBreak?: number;
-  /** The shift before, with an hour outside. */
+  /** The shift before, with an hour outside. He works from Monday to Friday. */
   hasWorkedBefore?: boolean;
 }
 
@@ -130,6 +134,7 @@ function shiftOf(number: number, kind: Kind): Shift {
 
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
+  if (number >= FIRST_DAY_OF_PLANS) return tellPlanned(number);
   const told = number >= FIRST_DAY_WITH_LUNCH ? tellWithLunch(number) : tellUsual(number);
   const shift = shiftOf(number, told.kind);
   if (number < FIRST_DAY_OR_NIGHT) return { shift, ...told };
@@ -268,6 +273,49 @@ function tellWithLunch(number: number): Omit<Day, 'shift'> {
   }
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
   return { kind, happenings: inOrder(happenings), decision, lunchBreak };
+}
+
+const PLANS = ['leave', 'leaveTakenBack', 'leaveAtNoon', 'cancelledBefore', 'cancelledAtTen', 'freeSaturday'] as const;
+
+function tellPlanned(number: number): Day {
+  const { below, oneIn, anyOf } = createDice(number);
+  const kind = KINDS[number % KINDS.length]!;
+  const plan = anyOf(PLANS);
+  const isNight = number % 2 === 0;
+  const { site } = WORKERS[kind];
+  const [from, until] = isNight
+    ? [22 * 60, 30 * 60]
+    : [WORKERS[kind].from + DAY_MINUTES, WORKERS[kind].until + DAY_MINUTES];
+  const evenings = plan === 'freeSaturday' ? [isNight ? '2026-06-20' : '2026-06-19'] : ['2026-06-16', '2026-06-30'];
+  const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
+  const happenings: Happening[] = [];
+  const note = (minute: number, act: WorkersAct | PhonesAct | OfficesAct) =>
+    happenings.push({ at: clockTime(minute), ...act });
+
+  const before = between(18 * 60 + 20, 21 * 60 + 30);
+  const meanwhile = from + between(120, 300);
+  if (plan === 'leave' || plan === 'leaveTakenBack') note(before, { do: 'giveLeaveDay' });
+  if (plan === 'leaveTakenBack') note(between(before + 5, 21 * 60 + 40), { do: 'takeBackLeave' });
+  if (plan === 'cancelledBefore') note(before, { do: 'cancelShift' });
+  if (plan === 'leaveAtNoon') note(meanwhile, { do: 'giveLeaveDay' });
+  if (plan === 'cancelledAtTen') note(meanwhile, { do: 'cancelShift' });
+
+  const isOff = plan === 'leave' || plan === 'cancelledBefore';
+  const does = isOff ? anyOf(['comes', 'fetchesTools', 'staysAway'] as const) : 'comes';
+  if (does === 'fetchesTools') note(between(from + 60, until - 60), { do: 'fetchTools' });
+  if (does === 'comes') {
+    const isSentHome = plan === 'leaveAtNoon' || plan === 'cancelledAtTen';
+    note(between(from - 5, from + 20), { do: 'come', to: site });
+    note(isSentHome && oneIn(2) ? meanwhile + between(10, 90) : between(until - 60, until + 15), { do: 'go' });
+  }
+
+  note(between(21 * 60 + 40, 21 * 60 + 50), { do: 'look' });
+  note(between(from + 30, until), { do: 'look' });
+  note(until + between(60, 180), { do: 'look' });
+  if (oneIn(2)) note(between(before, until), { do: 'endApplication' });
+  const decision = anyOf(['adopt_phone', 'keep_official'] as const);
+  const shift = { dayKey: anyOf(evenings), from, until };
+  return { kind, shift, happenings: inOrder(happenings), decision, hasWorkedBefore: true };
 }
 
 function inPocket(happenings: Happening[], kind: Kind, number: number): Happening[] {

@@ -1,7 +1,8 @@
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Entry, Office } from './office';
 import type { Says } from './says';
-import { hasToBeShownAtWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
+import { hasToBeShownAtWork, hasToWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
 
 type Stretch = { from: number; until: number };
 
@@ -72,6 +73,28 @@ export function findWrongCount(truth: Truth, office: Office, says: Says, isOnlin
   const told = (today.home ?? 0) * MINUTE;
   if (told >= least && told <= most) return [];
   return [`told ${today.home} minutes while he works, and it is ${Math.round(least / MINUTE)} at the least`];
+}
+
+interface Notice {
+  title: string;
+  /** When it came, or will come. */
+  at: number;
+}
+
+/** Nobody is told to work on a day on which he does not. */
+export function findWrongPlans(truth: Truth, now: number, says: Says, notices: readonly Notice[]): string[] {
+  const [today, tomorrow] = [0, 1].map((days) => addDaysToKey(toRomaniaDateKey(now), days)) as [string, string];
+  const wrong: string[] = [];
+  if (says.worksTomorrow !== hasToWork(truth, tomorrow)) wrong.push(`home says the wrong thing of ${tomorrow}`);
+  // Whoever has come all the same may be back from lunch soon.
+  const isExpected = hasToWork(truth, today) || truth.stays.length > 0;
+  if (says.isAwaited && !isExpected) wrong.push('told to come to work');
+  for (const { title, at } of notices) {
+    const days = { 'Programul a început': 0, 'Mâine lucrezi': 1 }[title];
+    const day = days !== undefined && addDaysToKey(toRomaniaDateKey(at), days);
+    if (day && !hasToWork(truth, day)) wrong.push(`"${title}" of ${day}`);
+  }
+  return wrong;
 }
 
 /** Nobody has to decide between records that agree. */

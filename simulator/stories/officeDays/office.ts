@@ -1,5 +1,5 @@
 import { NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
-import { addDaysToKey } from '@/utils/romaniaDay';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { workedHours } from '@/utils/workedHours';
 import { formatWorkerTime } from '@/utils/workerDate';
 import type { Backend } from '../../backend';
@@ -7,7 +7,17 @@ import { DEMONSTRATION } from '../../backend/demonstration/ids';
 import { takeWorkerStep } from '../../backend/rules/tasks/workerSteps';
 import { payrollDaysOf } from '../../backend/rules/workedHours';
 import { clockTime, DAY_MINUTES, type Day, type OfficesAct, WORKERS } from './day';
-import { beginningOf, departureAfter, instantOf, MINUTE, stretchesWhere, type Truth } from './truth';
+import {
+  beginningOf,
+  datesOf,
+  departureAfter,
+  hasToWork,
+  instantOf,
+  MINUTE,
+  stretchesWhere,
+  type Truth,
+  workDayOf,
+} from './truth';
 
 const DAY_MS = 86_400_000;
 /** Some fifty metres: whoever stood in the middle is still on the site. */
@@ -46,7 +56,10 @@ export class Office {
     const { workerId } = this;
     const { shift, kind } = this.day;
     const projectId = DEMONSTRATION.sites[WORKERS[kind].site];
-    const [startTime, endTime] = [clockTime(shift.from), clockTime(shift.until % DAY_MINUTES)];
+    const [startTime, endTime] = [shift.from, shift.until].map((minute) => clockTime(minute % DAY_MINUTES)) as [
+      string,
+      string,
+    ];
     controls.publishShift({ workerId, projectId, weekdays: [1, 2, 3, 4, 5], startTime, endTime });
     const book = (from: number, until: number) => {
       const [checkIn, checkOut] = [from, until].map((minute) => instantOf(shift, clockTime(minute)) - DAY_MS);
@@ -133,9 +146,10 @@ export class Office {
     if (by >= (this.truth.staysOnSince ?? Number.POSITIVE_INFINITY)) return false;
     const shifts = this.backend.controls.listShifts({ workerId: this.workerId });
     const { kind, shift } = this.day;
+    const dayKey = workDayOf(shift);
     const endOf = ({ startTime, endTime }: (typeof shifts)[number]) =>
-      instantOf(shift, endTime) + (endTime < startTime ? DAY_MS : 0);
-    return kind === 'scheduled' && shifts.every((one) => by >= endOf(one));
+      instantOf({ dayKey }, endTime) + (endTime < startTime ? DAY_MS : 0);
+    return kind === 'scheduled' && hasToWork(this.truth, dayKey) && shifts.every((one) => by >= endOf(one));
   }
 
   /** Into the firm, and on the list of his site's kiosk. */
@@ -214,8 +228,9 @@ export class Office {
     return !this.openEntry() && this.reviews().length === 0;
   }
 
+  /** It stays the present one until the day on which he went home is over. */
   isDuring(moment: number): boolean {
-    return moment >= this.began && moment < this.began + DAY_MS;
+    return moment >= this.began && toRomaniaDateKey(moment) <= datesOf(this.day.shift).at(-1)!;
   }
 
   minutesBooked(without: string[] = []): number {
@@ -224,8 +239,8 @@ export class Office {
 
   /** Beside the shift before, which had none. */
   overtimeMinutes(): number {
-    const { dayKey } = this.day.shift;
-    const dates = [-1, 0, 1].map((days) => addDaysToKey(dayKey, days));
+    const { shift } = this.day;
+    const dates = [addDaysToKey(shift.dayKey, -1), ...datesOf(shift)];
     const told = this.backend.change((db) => payrollDaysOf(db, this.workerId, dates));
     return told.reduce((sum, { overtimeMinutes }) => sum + overtimeMinutes, 0);
   }
@@ -302,6 +317,7 @@ export class Office {
     const { site } = WORKERS[this.day.kind];
     const { sites } = DEMONSTRATION;
     const now = this.now();
+    const workDay = workDayOf(this.day.shift);
     const [latest] = this.entries();
     const isOpen = latest?.operationalState === 'active';
     const entryId = latest?._id ?? '';
@@ -398,7 +414,20 @@ export class Office {
         controls.setAttendanceRules({ workerId, canSelfClock: act.do === 'allowOwnCheckIn' });
         return true;
       case 'giveLeaveDay':
-        controls.giveLeaveDay({ workerId, dayKey: this.day.shift.dayKey });
+        controls.giveLeaveDay({ workerId, dayKey: workDay });
+        this.truth.daysOff.push(workDay);
+        return true;
+      case 'takeBackLeave': {
+        const absenceId = controls.listLeave({ workerId })[0]!._id;
+        controls.decideLeave({ absenceId, status: 'rejected', reason: 'E nevoie de el' });
+        this.truth.daysOff = [];
+        return true;
+      }
+      case 'cancelShift':
+        for (const { _id: shiftId } of controls.listShifts({ workerId })) {
+          controls.cancelShift({ shiftId, dayKey: workDay });
+        }
+        this.truth.daysOff.push(workDay);
         return true;
       case 'endSession':
         controls.revokeSession({ workerId });

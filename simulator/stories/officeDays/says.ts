@@ -14,6 +14,10 @@ export interface Says {
   /** What he reads to wait for a decision: which arrivals and departures of which visits. */
   reviews: { visit: string; what: string }[];
   isDayInReview: boolean;
+  /** Home tells when he begins tomorrow. */
+  worksTomorrow: boolean;
+  /** The attendance screen tells him to come. */
+  isAwaited: boolean;
 }
 
 const sumOf = (days: { hours?: number | null }[]) => days.reduce((sum, { hours }) => sum + (hours ?? 0), 0);
@@ -56,6 +60,8 @@ export function whatScreensSay(
       calendar: minutesIn(sumOf(days.map(({ serverHours }) => ({ hours: serverHours })))),
     },
     reviews: review.items!.map(({ recordId, id, operation }) => ({ visit: recordId ?? id, what: operation })),
+    worksTomorrow: home.tomorrow !== null,
+    isAwaited: !attendance.view.isResting && attendance.status.title === 'Te pontăm când ajungi la lucru',
     isDayInReview: days.some(({ state }) => state === 'pending_review'),
   };
 }

@@ -1,16 +1,22 @@
-import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import { isByNight, type Shift, type Site } from './day';
+import { addDaysToKey, romaniaWallTimeToInstant, weekdayOfKey } from '@/utils/romaniaDay';
+import { DAY_MINUTES, isByNight, type Shift, type Site } from './day';
 
 export const MINUTE = 60_000;
 
 /** What is told begins with that hour: of a night's date, the morning belongs to the night before. */
 export const beginningOf = (shift: Shift) => romaniaWallTimeToInstant(shift.dayKey, isByNight(shift) ? 12 : 0);
 
-/** Hours after midnight may stand under the next one. */
-export const datesOf = (shift: Shift) =>
-  isByNight(shift) ? [shift.dayKey, addDaysToKey(shift.dayKey, 1)] : [shift.dayKey];
+const dateOf = ({ dayKey }: Shift, minute: number) => addDaysToKey(dayKey, Math.floor(minute / DAY_MINUTES));
 
-export function instantOf({ dayKey }: Shift, clockTime: string): number {
+/** The one that a plan names. */
+export const workDayOf = (shift: Shift) => dateOf(shift, shift.from);
+
+/** Hours after midnight may stand under the next one. */
+export const datesOf = (shift: Shift) => [
+  ...new Set([0, shift.from, shift.until].map((minute) => dateOf(shift, minute))),
+];
+
+export function instantOf({ dayKey }: Pick<Shift, 'dayKey'>, clockTime: string): number {
   const [hours, minutes] = clockTime.split(':').map(Number);
   return romaniaWallTimeToInstant(dayKey, hours, minutes);
 }
@@ -51,9 +57,15 @@ export interface Truth {
   endings: number[];
   /** When he has said that he works on after his hours. */
   staysOnSince?: number;
+  /** On which he need not come: leave, and shifts that were cancelled. */
+  daysOff: string[];
   /** What he has written of his task, in minutes. Until he sends it, they may become more. */
   report?: { least: number; most: number | null };
 }
+
+/** Whether he is to come on a day. */
+export const hasToWork = ({ daysOff }: Truth, dayKey: string) =>
+  weekdayOfKey(dayKey) % 6 !== 0 && !daysOff.includes(dayKey);
 
 /** The core looks once a minute, and is sure after a few looks. */
 const EDGE_MS = 6 * MINUTE;

@@ -20,6 +20,7 @@ import {
   findWrongCount,
   findWrongHours,
   findWrongOvertime,
+  findWrongPlans,
   findWrongReport,
   findWrongReviews,
   findWrongWords,
@@ -28,7 +29,7 @@ import {
 import type { Kiosk, KiosksAnswer } from './kiosk';
 import { Office } from './office';
 import type { TaskPage } from './screens';
-import { datesOf, instantOf, MINUTE, type Stay, type Truth, workedBy } from './truth';
+import { datesOf, hasToWork, instantOf, MINUTE, type Stay, type Truth, workDayOf, workedBy } from './truth';
 import type { WorkersPhone } from './workersPhone';
 
 const FAR_AWAY = { latitude: 44.6, longitude: 26.3 };
@@ -37,13 +38,7 @@ const NEARBY = 0.0045;
 /** The core is sure of it only after a few looks. */
 const LEAVING_TAKES_MS = 6 * MINUTE;
 const MOST_TRIES = 4;
-const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>([
-  'withdrawHours',
-  'makeManual',
-  'takeOffSite',
-  'endSession',
-  'giveLeaveDay',
-]);
+const LEAVING_HIM_TO_HIMSELF = new Set<Happening['do']>(['withdrawHours', 'makeManual', 'takeOffSite', 'endSession']);
 const PINS: Partial<Record<Kind, string>> = { atKiosk: '4567', noticedAtKiosk: '1234' };
 const MOST_LAST_PASSES = 10;
 const PASSES_BEFORE_TAKEN_BACK = 3;
@@ -156,6 +151,8 @@ class Workday {
         return this.beginReport(happening.hours);
       case 'sendReport':
         return this.sendReport();
+      case 'fetchTools':
+        return this.fetchTools();
       case 'look':
         return this.look(happening.at);
       case 'loseSignal':
@@ -268,12 +265,18 @@ class Workday {
     if (doScreensDisagree(application.says())) await time.pass(MOMENT_MS);
     const says = application.says();
     console.log(JSON.stringify(says));
-    console.log(phone.notifications.state().shown.map(({ content }) => `${content.title}: ${content.body}`));
+    const { shown, scheduled } = phone.notifications.state();
+    console.log(shown.map(({ content }) => `${content.title}: ${content.body}`));
+    const notices = [
+      ...shown.map(({ content, deliveredAt }) => ({ title: content.title, at: deliveredAt! })),
+      ...scheduled.map(({ content, dueAt }) => ({ title: content.title, at: dueAt })),
+    ];
     if (await this.endLate()) return;
     // The server answers nobody who is no longer of the firm, and knows nothing from a kiosk without a network.
     const isAnswered = this.phones().every(({ network }) => network.state().isConnected) && !progress.hasToStayAway;
     const isSettled = isDayOver && office.isSettled();
     const wrong = [
+      ...(isAnswered && this.day.hasWorkedBefore ? findWrongPlans(progress.truth, time.now(), says, notices) : []),
       ...findWrongWords(progress.truth, office, says, isAnswered),
       ...findWrongCount(progress.truth, office, says, isAnswered),
       ...(isDayOver ? findWrongReviews(progress.truth, office, says) : []),
@@ -312,12 +315,19 @@ class Workday {
     progress.truth.stays.push({ site, came: [began, time.now()], left: null, by });
   }
 
+  /** On a day off the phone records him once he has said that he has come. */
+  private isOff(): boolean {
+    return !hasToWork(this.progress.truth, workDayOf(this.day.shift));
+  }
+
   private async letHimselfBeRecorded(passesKiosk: boolean): Promise<Stay['by']> {
     const { application, kiosk, progress, time } = this;
-    if (passesKiosk && !progress.isLeftToHimself) return 'core';
+    const isSeen = !progress.isLeftToHimself && !this.isOff();
+    if (passesKiosk && isSeen) return 'core';
     if (kiosk && (await this.typePin(true))) return 'kiosk';
-    if (!kiosk && this.day.kind !== 'byHand' && !progress.isLeftToHimself) return 'core';
-    if (!kiosk && (await this.tap(true))) return 'hand';
+    if (!kiosk && this.day.kind !== 'byHand' && isSeen) return 'core';
+    if (!kiosk && (await this.tap(true)))
+      return this.day.kind !== 'byHand' && !progress.isLeftToHimself ? 'core' : 'hand';
     // Without published hours phone and kiosk send him to the office.
     const isBooked = this.office.act({ do: 'bookArrival', minutesAgo: 0 });
     // Signed out, his phone has not seen him leave before: for the office he is there still.
@@ -359,6 +369,13 @@ class Workday {
   private async finish(): Promise<void> {
     await this.tapOnce();
     delete this.progress.truth.stays.at(-1)?.awaitedUntil;
+  }
+
+  private async fetchTools(): Promise<void> {
+    const { backend, day, time } = this;
+    standOn(phone, backend, DEMONSTRATION.sites[WORKERS[day.kind].site]);
+    await time.pass(20 * MINUTE);
+    phone.position.place(FAR_AWAY);
   }
 
   private async beginReport(hours?: string): Promise<void> {
@@ -444,7 +461,9 @@ class Workday {
       return false;
     }
     for (let tries = 0; tries < MOST_TRIES && !isShown(); tries += 1) {
-      await time.until(isIn ? application.checkIn() : application.checkOut());
+      await time.until(
+        isIn ? application.checkIn(DEMONSTRATION.sites[WORKERS[this.day.kind].site]) : application.checkOut(),
+      );
       await time.pass(MINUTE);
     }
     application.leave();

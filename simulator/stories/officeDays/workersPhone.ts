@@ -32,7 +32,12 @@ export async function startWorkersPhone(dayKeys: readonly string[]) {
       const { unmount: close } = openTask({ taskId, onShow });
       return { page: () => shown.page!, close };
     },
-    checkIn: () => application.screens().attendance.actions.handleCheckIn(),
+    /** Outside his hours no position is taken: he is asked for the site. */
+    async checkIn(site: string): Promise<void> {
+      const { actions } = application.screens().attendance;
+      await actions.handleCheckIn();
+      if (actions.store.getState().isPickerOpen) await actions.handleManualNoGpsPick(site);
+    },
     /** Answers whether he may: the core has to see him at work. */
     async stayOn(): Promise<boolean> {
       const { rule } = await getAttendanceContinuationState();
