@@ -65,7 +65,7 @@ main(async () => {
     if (faults.length > 0) throw new Advice(faults.join('\n'));
     if (isTrial)
       return console.log(
-        '✓ resources, permissions, backups, patches, links, architectures, compiler, and the refusal of a release without a safe backend',
+        '✓ resources, permissions, backups, patches, native modules, links, architectures, compiler, and the refusal of a release without a safe backend',
       );
 
     const folder = join(ROOT, 'android');

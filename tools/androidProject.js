@@ -1,7 +1,7 @@
 const { spawnSync } = require('node:child_process');
 const { existsSync, readdirSync, readFileSync } = require('node:fs');
 const { basename, dirname, join, relative } = require('node:path');
-const { filesBelow, ROOT } = require('./run');
+const { filesBelow, installed, ROOT } = require('./run');
 
 /** What each port needs. Android refuses an undeclared permission without asking the worker. */
 const PERMISSIONS = {
@@ -123,6 +123,24 @@ function faultsOfPatches() {
   });
 }
 
+/** Gradle links what this program finds. Without a class that it names, the application would not be built. */
+function faultsOfModules() {
+  const args = ['resolve', '--platform', 'android', '--json'];
+  const { stdout } = spawnSync(installed('expo-modules-autolinking'), args, { cwd: ROOT, encoding: 'utf8' });
+  const projects = JSON.parse(stdout).modules.flatMap((found) => found.projects);
+  return readdirSync(join(ROOT, 'modules')).flatMap((name) => {
+    const folder = join(ROOT, 'modules', name, 'android');
+    const linked = projects.find(({ sourceDir }) => sourceDir === folder)?.modules ?? [];
+    if (linked.length === 0) return `modules/${name} is not linked: see its expo-module.config.json.`;
+    const sources = filesBelow(folder).filter((file) => /\.(kt|java)$/.test(file));
+    // One from outside may come compiled.
+    const isMissing = (path) => sources.length > 0 && !sources.some((file) => file.includes(`/${path}.`));
+    return linked
+      .filter(({ classifier }) => isMissing(classifier.replaceAll('.', '/')))
+      .map(({ classifier }) => `modules/${name} names ${classifier}, which is missing.`);
+  });
+}
+
 /** They are the template's, but for what app.config.js changes in them. */
 function faultsOfBuild(gradleProperties, mainActivity) {
   const faults = [];
@@ -156,6 +174,7 @@ function faultsOfProject(folder) {
     ...faultsOfManifest(manifest),
     ...faultsOfExtraction(main, manifest),
     ...faultsOfPatches(),
+    ...faultsOfModules(),
     ...faultsOfBuild(gradleProperties, readFileSync(activity, 'utf8')),
   ];
 }

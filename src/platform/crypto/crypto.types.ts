@@ -6,6 +6,13 @@ export interface AesGcmParameters {
   additionalData?: Uint8Array;
 }
 
+export interface KeyDerivation {
+  password: string;
+  salt: string | Uint8Array;
+  iterations: number;
+  length: number;
+}
+
 export interface CryptoPort {
   randomBytes(length: number): Uint8Array;
   randomUuid(): string;
@@ -13,13 +20,8 @@ export interface CryptoPort {
   random(): number;
   /** 64 lower-case hex digits; text counts as UTF-8. */
   sha256(value: string | Uint8Array): Promise<string>;
-  /** PBKDF2-HMAC-SHA-256; text counts as UTF-8. Many rounds take seconds on a phone, whose screen stays alive. */
-  pbkdf2Sha256(input: {
-    password: string | Uint8Array;
-    salt: string | Uint8Array;
-    iterations: number;
-    length: number;
-  }): Promise<Uint8Array>;
+  /** PBKDF2-HMAC-SHA-256; text counts as UTF-8. */
+  pbkdf2Sha256(input: KeyDerivation): Promise<Uint8Array>;
   /** AES-256-GCM: the ciphertext, and behind it the tag of 16 bytes. */
   encryptAesGcm(plain: Uint8Array, parameters: AesGcmParameters): Promise<Uint8Array>;
   /** Rejects when anything is not as it was at the encryption. */

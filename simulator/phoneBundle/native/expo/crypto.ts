@@ -1,4 +1,5 @@
-import { createCipheriv, createDecipheriv, createHash, randomFillSync, randomUUID } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHash, pbkdf2, randomFillSync, randomUUID } from 'node:crypto';
+import { promisify } from 'node:util';
 import { empty, type Modules } from '../parts';
 import { codedError } from './objects';
 
@@ -79,4 +80,8 @@ export const cryptoModules = (): Modules => ({
       into.set(createHash(algorithm.replace('-', '')).update(data).digest()),
   },
   ExpoCryptoAES: { EncryptionKey, SealedData, encryptAsync, decryptAsync },
+  KeyDerivation: {
+    pbkdf2Sha256: async (password: string, salt: Uint8Array, iterations: number, length: number) =>
+      new Uint8Array(await promisify(pbkdf2)(password, salt, iterations, length, 'sha256')),
+  },
 });
