@@ -11,6 +11,7 @@ import { measureEvidence } from './evidenceMeasures';
 import { measureHome } from './homeMeasures';
 import { measureHours } from './hourMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
+import { measureKiosk } from './kioskMeasures';
 import { measureHistoryPage, measureReadyOutbox, measureVisit } from './ledgerMeasures';
 import { measureReadyQuantities } from './quantityMeasures';
 import { measureRecovery } from './recoveryMeasures';
@@ -43,6 +44,7 @@ export async function measureAll(): Promise<Measure[]> {
     measureReadyQuantities,
     measureRecovery,
     measureRestore,
+    measureKiosk,
     measureSensingTick,
     measureYear,
   ]) {

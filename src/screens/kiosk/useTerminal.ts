@@ -53,6 +53,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       live.lastSubmitted = null;
       enter('');
       setWorker(next);
+      // While he types.
+      if (next) kioskService.preparePin(next.id).catch(() => undefined);
     },
     [live, enter],
   );

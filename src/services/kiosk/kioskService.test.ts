@@ -7,6 +7,7 @@ import type { NativeManualFallbackCommand } from '#platform/attendanceCore';
 import { clock } from '#platform/clock';
 import { crypto } from '#platform/crypto';
 import { keyValue } from '#platform/keyValue';
+import { secureStore } from '#platform/secureStore';
 import { onBoard, signIn } from '@/services/attendanceCore/testing';
 import { listKioskBacklog } from '@/services/offlineSync/kioskCustody';
 import { createEngine, visitsInLedger, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
@@ -15,6 +16,7 @@ import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskService } from './kioskService';
 import { NFCService } from './nfcService';
+import type { KioskRosterWorker } from './types';
 
 const current = withNativeAttendance();
 const DAN = { id: 'dan', name: 'Dan', pin: '0471', nfcCardUid: '04AABBCC' };
@@ -333,6 +335,51 @@ test('a PIN is stored as its salted hash and its length', async () => {
   for (const pin of ['123', '1234567', '12a4', '12 34', '1234\n']) {
     expect((await kiosk.registerPin('ilie', 'Ilie', pin)).error).toBe(KIOSK_ERRORS.pinForm);
   }
+});
+
+test('only a PIN that is new or changed is hashed, and nothing tells that without the phone’s keystore', async () => {
+  await setUp();
+  const hashed = jest.spyOn(crypto, 'pbkdf2Sha256');
+  const hashesFor = async (roster: KioskRosterWorker[]) => {
+    const kiosk = await start();
+    hashed.mockClear();
+    await kiosk.syncWorkersFromServer(roster);
+    return hashed.mock.calls.length;
+  };
+  const known = { ...DAN, name: 'Dan Pop' };
+  const changed = { ...EVA, pin: '7777' };
+  expect(await hashesFor([known, EVA])).toBe(0);
+  expect(await hashesFor([{ id: 'ana', name: 'Ana', pin: '1234' }, known, changed])).toBe(2);
+  const kiosk = await start();
+  expect(kiosk.getWorkerList().map(({ name }) => name)).toEqual(['Dan Pop', 'Ana', 'Eva']);
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject({ error: KIOSK_ERRORS.wrongPin });
+  expect(await kiosk.authenticateWithPin('eva', changed.pin)).toMatchObject({ success: true });
+
+  const stored = (await keyValue.getItem('@kiosk_worker_pins'))!;
+  for (const pin of [DAN.pin, changed.pin]) expect(stored).not.toContain(`"${pin}"`);
+  await secureStore.deleteItem('kiosk_pin_key');
+  expect(await hashesFor([known, changed])).toBe(2);
+  hashed.mockRestore();
+});
+
+test('all names are there before their PINs are hashed, and whoever types his waits for his own alone', async () => {
+  const kiosk = await setUp();
+  const hash = crypto.pbkdf2Sha256;
+  const hashed = jest.spyOn(crypto, 'pbkdf2Sha256');
+  hashed.mockImplementation((input) => (input.password === '1111' ? new Promise(() => undefined) : hash(input)));
+  void kiosk.syncWorkersFromServer([
+    { id: 'ana', name: 'Ana', pin: '1111' },
+    { ...EVA, pin: '1111' },
+    { id: 'ion', name: 'Ion', pin: '2222' },
+  ]);
+  const all = ['Ana', 'Eva', 'Ion'].map((name) => ({ name, hasPin: true, pinLength: 4 }));
+  await until(() => expect(kiosk.getWorkerList()).toMatchObject(all));
+  expect(await kiosk.authenticateWithPin('ion', '2222')).toMatchObject({ success: true });
+  // Killed meanwhile, and without a network, it goes by what it knew before.
+  const restarted = await start();
+  expect(restarted.getWorkerList().map(({ name }) => name)).toEqual(['Eva', 'Ion']);
+  expect(await restarted.authenticateWithPin('eva', EVA.pin)).toMatchObject({ success: true });
+  hashed.mockRestore();
 });
 
 test('a slow roster does not bring back a PIN that a newer one withdrew', async () => {

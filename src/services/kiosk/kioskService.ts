@@ -9,7 +9,17 @@ import { asClockStandsNow, isWaitOver, phoneTime } from '@/utils/time';
 import { failure, KIOSK_ERRORS, lockedOutError } from './errors';
 import { KioskStore } from './kioskStore';
 import { type NFCService, nfcService, READ_CANCELLED } from './nfcService';
-import { afterWrongPin, attemptKeyOf, createPinRecord, isPinForm, lockLeftMs, matchesPin } from './pins';
+import {
+  afterWrongPin,
+  attemptKeyOf,
+  hashPin,
+  isPinForm,
+  isUnchanged,
+  lockLeftMs,
+  matchesPin,
+  newPinRecord,
+  readPinKey,
+} from './pins';
 import type {
   KioskActivityEntry,
   KioskAuthMethod,
@@ -39,6 +49,8 @@ export class KioskService {
   /** Whatever rewrites the PINs takes its turn here, so that an older roster never finishes last. */
   private readonly inRosterTurn = createChain();
   private readonly processing = new Set<string>();
+  /** What hashes the PIN of a record that has none yet. */
+  private readonly hashing = new WeakMap<KioskWorkerPin, () => Promise<string>>();
   private isInitialized = false;
   private readsStopped = 0;
 
@@ -98,6 +110,7 @@ export class KioskService {
     const key = attemptKeyOf(workerId);
     const lockedMs = lockLeftMs(attempts.value.get(key));
     if (lockedMs > 0) return failure(lockedOutError(Math.ceil(lockedMs / 1000)));
+    await this.preparePin(workerId);
     const record = pins.value.get(workerId);
     if (!record) return failure(KIOSK_ERRORS.noPin);
 
@@ -175,9 +188,8 @@ export class KioskService {
     return this.inRosterTurn(async () => {
       const obstacle = await this.findObstacle();
       if (obstacle) return failure(obstacle);
-      const record = await createPinRecord(workerId, workerName, pin);
-      this.store.pins.value.set(workerId, record);
-      await this.store.pins.save();
+      this.store.pins.value.set(workerId, this.recordOf({ id: workerId, name: workerName }, pin, await readPinKey()));
+      await this.preparePin(workerId);
       return { success: true };
     });
   }
@@ -188,14 +200,39 @@ export class KioskService {
     });
   }
 
+  /** Hashes a PIN that is new. Whoever has chosen his name need not wait for the others'. */
+  async preparePin(workerId: string): Promise<void> {
+    const { pins } = this.store;
+    const record = pins.value.get(workerId);
+    const hash = record && this.hashing.get(record);
+    if (!hash) return;
+    const pin = await hash();
+    // Another roster may have brought another one meanwhile, or none.
+    if (pins.value.get(workerId) !== record) return;
+    pins.value.set(workerId, { ...record, pin, earlier: undefined });
+    await pins.save();
+  }
+
   /**
    * The roster replaces the PINs and the server's cards, but whoever is present keeps his until he has left: nothing else
-   * ends his visit. Rejects when it could not be applied.
+   * ends his visit. All names are there at once, and then the new PINs are hashed. Rejects when it could not be applied.
    */
-  syncWorkersFromServer(roster: readonly KioskRosterWorker[]): Promise<void> {
+  async syncWorkersFromServer(roster: readonly KioskRosterWorker[]): Promise<void> {
+    await this.applyRoster(roster);
+    this.listeners.tell(this.getStatus());
+    for (const { id } of roster) await this.preparePin(id);
+  }
+
+  private applyRoster(roster: readonly KioskRosterWorker[]): Promise<void> {
     return this.changeRoster(async () => {
+      const key = await readPinKey();
       const pins = new Map<string, KioskWorkerPin>();
-      for (const { id, name, pin } of roster) if (pin) pins.set(id, await createPinRecord(id, name, pin));
+      for (const { id, name, pin } of roster) {
+        if (!pin) continue;
+        const known = this.store.pins.value.get(id);
+        const isKnown = known !== undefined && isUnchanged(known, pin, key);
+        pins.set(id, isKnown ? Object.assign(known, { workerName: name }) : this.recordOf({ id, name }, pin, key));
+      }
       const cards = roster.flatMap(({ id, name, nfcCardUid: uid }) =>
         uid ? [{ uid, workerId: id, workerName: name }] : [],
       );
@@ -288,6 +325,16 @@ export class KioskService {
 
   isConfigured(): boolean {
     return Boolean(this.ownStore()?.config.value?.projectId);
+  }
+
+  private recordOf({ id, name }: KioskRosterWorker, pin: string, key: string | undefined): KioskWorkerPin {
+    const known = this.store.pins.value.get(id);
+    const record = { ...newPinRecord(id, name, pin, key), earlier: known?.pin ? known : known?.earlier };
+    this.hashing.set(
+      record,
+      singleFlight(() => hashPin(pin, record.salt)),
+    );
+    return record;
   }
 
   /** Answers who is present all the same. */

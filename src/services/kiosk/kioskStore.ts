@@ -26,6 +26,11 @@ export class KioskStore {
   /** Rejects when a key cannot be read; the next call reads what is still missing. */
   async load(): Promise<void> {
     await Promise.all([this.config, this.attempts, ...this.tables].map((stored) => stored.load()));
+    // Their hashes were still to come when the process died: the next roster brings them again.
+    for (const [workerId, { earlier }] of [...this.pins.value].filter(([, { pin }]) => !pin)) {
+      if (earlier) this.pins.value.set(workerId, earlier);
+      else this.pins.value.delete(workerId);
+    }
     for (const [key, stored] of this.attempts.value) {
       const attempts = resumed(stored);
       if (isForgiven(attempts)) this.attempts.value.delete(key);

@@ -1,5 +1,8 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { crypto } from '#platform/crypto';
+import { secureStore } from '#platform/secureStore';
 import { resolvePublicEnvValue } from '@/config/buildSettings';
 import { leftUntil, lockNow, phoneTime, startLock } from '@/utils/time';
 import type { KioskPinAttempts, KioskWorkerPin } from './types';
@@ -9,6 +12,7 @@ export const LONGEST_PIN = 6;
 
 const DEFAULT_PEPPER = 'quillmarstone_depot_mixr_v19990817_5e8b2c0d7f1a9346';
 const ITERATIONS = 10_000;
+const PIN_KEY = 'kiosk_pin_key';
 const TRIES = 5;
 const FIRST_LOCK_MS = 300_000;
 const LONGEST_LOCK_FACTOR = 64;
@@ -19,17 +23,40 @@ export const isPinForm = (pin: string) =>
 
 export const generateSalt = () => bytesToHex(crypto.randomBytes(16));
 
+const withPepper = (salt: string) => salt + (resolvePublicEnvValue('KIOSK_PIN_PEPPER') ?? DEFAULT_PEPPER);
+
 export async function hashPin(pin: string, salt = ''): Promise<string> {
-  const pepper = resolvePublicEnvValue('KIOSK_PIN_PEPPER') ?? DEFAULT_PEPPER;
   return bytesToHex(
-    await crypto.pbkdf2Sha256({ password: pin, salt: salt + pepper, iterations: ITERATIONS, length: 32 }),
+    await crypto.pbkdf2Sha256({ password: pin, salt: withPepper(salt), iterations: ITERATIONS, length: 32 }),
   );
 }
 
-export async function createPinRecord(workerId: string, workerName: string, pin: string): Promise<KioskWorkerPin> {
+/** Lies where the phone keeps its secrets. Undefined while that does not answer: then each PIN is hashed anew. */
+export async function readPinKey(): Promise<string | undefined> {
+  try {
+    const stored = await secureStore.getItem(PIN_KEY);
+    if (stored) return stored;
+    const made = bytesToHex(crypto.randomBytes(32));
+    await secureStore.setItem(PIN_KEY, made);
+    return made;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Of a PIN all are guessed in no time, unless they take long to try or a key is missing for it. */
+const markOf = (pin: string, salt: string, key: string) =>
+  bytesToHex(hmac(sha256, utf8ToBytes(key), utf8ToBytes(JSON.stringify([ITERATIONS, withPepper(salt), pin]))));
+
+export const isUnchanged = ({ salt = '', mark }: KioskWorkerPin, pin: string, key: string | undefined) =>
+  key !== undefined && mark === markOf(pin, salt, key);
+
+/** The PIN itself is still to be hashed. */
+export function newPinRecord(workerId: string, workerName: string, pin: string, key?: string): KioskWorkerPin {
   const salt = generateSalt();
   const length = isPinForm(pin) ? pin.length : undefined;
-  return { workerId, workerName, pin: await hashPin(pin, salt), salt, length, createdAt: phoneTime.now() };
+  const mark = key && markOf(pin, salt, key);
+  return { workerId, workerName, pin: '', salt, mark, length, createdAt: phoneTime.now() };
 }
 
 /** Takes as long for a hash that differs at its start as for one that differs at its end. */

@@ -18,9 +18,13 @@ export interface KioskConfig {
 export interface KioskWorkerPin {
   workerId: string;
   workerName: string;
-  /** The hash, never the PIN itself. */
+  /** The hash, never the PIN itself. Empty until it is hashed. */
   pin: string;
   salt?: string;
+  /** By which the phone's own key tells that the PIN has not changed. */
+  mark?: string;
+  /** Until then, what he had before. */
+  earlier?: KioskWorkerPin;
   /** How many digits the keypad waits for. */
   length?: number;
   createdAt: number;
