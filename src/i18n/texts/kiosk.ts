@@ -64,8 +64,8 @@ export const kioskTexts = {
   'La chioșc: {{time}}': 'At the kiosk: {{time}}',
   'Pleci deja?': 'Leaving already?',
   'Vii sau pleci?': 'Arriving or leaving?',
-  'La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.':
-    'You did not pass the kiosk when you last left. Your phone knows the time, or the office will enter it.',
+  'La ultima plecare nu ai trecut pe la acest chioșc. Ora o știe telefonul tău sau o trece biroul.':
+    'You did not pass this kiosk when you last left. Your phone knows the time, or the office will enter it.',
   'Te-ai pontat la {{time}}.': 'You checked in at {{time}}.',
   'Plec acum': 'I am leaving now',
   'Rămân la lucru': 'I am staying at work',

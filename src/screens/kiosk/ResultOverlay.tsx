@@ -44,7 +44,7 @@ const QUESTIONS = {
 
 /** What his last visit lacks. */
 const NOTES: Partial<Record<keyof typeof LOOKS, string>> = {
-  doubt: 'La ultima plecare nu ai trecut pe la chioșc. Ora o știe telefonul tău sau o trece biroul.',
+  doubt: 'La ultima plecare nu ai trecut pe la acest chioșc. Ora o știe telefonul tău sau o trece biroul.',
   isNextDay: 'Dacă da, orele de data trecută le știe telefonul tău sau le trece biroul.',
 };
 
@@ -88,8 +88,11 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
                 {copy(asked.since, { time: timeInList(question.since, toRomaniaDateKey(phoneTime.now())) })}
               </FontScaleText>
             )}
-            <Button label={copy(asked.no)} size="lg" onPress={() => onDeny(worker)} />
-            <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
+            {/* As wide as the wider of them. */}
+            <View style={styles.answers}>
+              <Button label={copy(asked.no)} size="lg" onPress={() => onDeny(worker)} />
+              <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
+            </View>
           </>
         )}
       </ScrollView>
@@ -111,4 +114,8 @@ function kindOf({ success, isCheckOut, question, isLastLeftToOffice }: KioskAuth
   return isCheckOut ? 'departure' : 'arrival';
 }
 
-const styles = StyleSheet.create({ content: { gap: 12, padding: 32 }, ink: { color: GN_ACCENTS.onLime } });
+const styles = StyleSheet.create({
+  content: { gap: 12, padding: 32 },
+  answers: { gap: 12 },
+  ink: { color: GN_ACCENTS.onLime },
+});

@@ -403,6 +403,21 @@ test('whoever came by the kiosk also leaves by it, though the office has taken h
   expect([restarted.getWorkerList(), (await start()).getWorkerList()]).toEqual([[], []]);
 });
 
+test('who skipped the PIN on his last evening is not present for good, and leaves neither name nor PIN behind', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  await kiosk.syncWorkersFromServer([EVA]);
+  pass(15 * HOUR);
+  await kiosk.syncWorkersFromServer([EVA]);
+  expect(present(kiosk)).toEqual(['dan', 'eva']);
+  pass(2 * HOUR);
+  expect(present(kiosk)).toEqual([]);
+  await kiosk.syncWorkersFromServer([EVA]);
+  expect(kiosk.getWorkerList()).toMatchObject([{ id: 'eva', isCheckedIn: false }]);
+  expect(await keyValue.getItem('@kiosk_active_sessions')).not.toContain('Dan');
+});
+
 test('whoever comes to another day’s work after he was taken off the roster can still leave in the evening', async () => {
   const kiosk = await setUp();
   await kiosk.authenticateWithPin('dan', DAN.pin);

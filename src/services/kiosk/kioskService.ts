@@ -1,6 +1,6 @@
 import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
-import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
+import { isForgotten, longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain, singleFlight } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
@@ -38,6 +38,9 @@ type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 const SOON_MS = 5 * 60_000;
 const isJustNow = (since: number | undefined): since is number =>
   since !== undefined && !isWaitOver({ since, lengthMs: SOON_MS });
+
+/** Whoever came before that has left without his PIN. */
+const isPresent = (session: KioskSession) => phoneTime.now() - cameAtOf(session) <= longestKnownShiftMs();
 
 const signedInCompanyId = () => readSignedInWorker()?.companyId ?? '';
 
@@ -270,8 +273,8 @@ export class KioskService {
       if (!this.store.config.value) return;
       await this.cards.initialize();
       await this.withSessionLock(async () => {
-        const { log, pins, sessions } = this.store;
-        const present = new Set(sessions.value.keys());
+        const { log, pins } = this.store;
+        const present = await this.findPresent();
         await this.cards.forgetCardsOfOthers(present);
         for (const workerId of pins.value.keys()) if (!present.has(workerId)) pins.value.delete(workerId);
         await pins.save();
@@ -300,7 +303,7 @@ export class KioskService {
   }
 
   getActiveSessions(): KioskSession[] {
-    return [...(this.ownStore()?.sessions.value.values() ?? [])];
+    return [...(this.ownStore()?.sessions.value.values() ?? [])].filter(isPresent);
   }
 
   /** The newest first. */
@@ -309,7 +312,8 @@ export class KioskService {
   }
 
   isWorkerCheckedIn(workerId: string): boolean {
-    return this.ownStore()?.sessions.value.has(workerId) ?? false;
+    const session = this.ownStore()?.sessions.value.get(workerId);
+    return session !== undefined && isPresent(session);
   }
 
   getStatus(): KioskStatus {
@@ -337,12 +341,24 @@ export class KioskService {
     return record;
   }
 
-  /** Answers who is present all the same. */
+  private async findPresent(): Promise<Set<string>> {
+    const present = new Set<string>();
+    for (const [workerId, session] of this.store.sessions.value) {
+      if (!(await isForgotten(session))) present.add(workerId);
+    }
+    return present;
+  }
+
+  /** Answers who is present all the same. Of whoever left without his PIN nothing stays. */
   private async noteWhoIsOffRoster(known: ReadonlySet<string>): Promise<ReadonlySet<string>> {
-    const sessions = [...this.store.sessions.value.values()];
-    for (const session of sessions) session.isOffRoster = !known.has(session.workerId);
-    if (sessions.length > 0) await this.store.saveSessions();
-    return new Set(sessions.flatMap(({ isOffRoster, workerId }) => (isOffRoster ? [workerId] : [])));
+    const sessions = this.store.sessions.value;
+    const present = await this.findPresent();
+    for (const [workerId, session] of sessions) {
+      session.isOffRoster = !known.has(workerId);
+      if (session.isOffRoster && !present.has(workerId)) sessions.delete(workerId);
+    }
+    await this.store.saveSessions();
+    return new Set([...present].filter((workerId) => !known.has(workerId)));
   }
 
   private async forgetVisitor(workerId: string): Promise<void> {
