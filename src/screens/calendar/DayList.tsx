@@ -13,16 +13,10 @@ import { approvalLabel, currentLabel, isCounting, isDayOff, shownHours, transpor
 import { useIsStacked } from './hoursPieces';
 
 export function describeCalendarDay(day: WorkerCalendarDay, todayKey: string, onPhone = ''): string {
-  if (isDayOff(day)) return `${formatRomaniaDay(day.dayKey)}. ${describeLeave(day.leaveType!)}`;
   const kind = copy(isCounting(day, todayKey) ? 'Înregistrat pe telefon' : approvalLabel(day));
-  const parts = [
-    formatRomaniaDay(day.dayKey),
-    kind,
-    formatKnownHours(shownHours(day, todayKey)),
-    onPhone,
-    copy(transportLabel(day)),
-  ];
-  return parts.filter(Boolean).join('. ');
+  const work = [kind, formatKnownHours(shownHours(day, todayKey)), onPhone, copy(transportLabel(day))];
+  const leave = day.leaveType && describeLeave(day.leaveType);
+  return [formatRomaniaDay(day.dayKey), leave, ...(isDayOff(day) ? [] : work)].filter(Boolean).join('. ');
 }
 
 interface ListProps {
@@ -67,9 +61,8 @@ function DayRow({ day, todayKey, onChoose }: ListProps & { day: WorkerCalendarDa
     >
       <DateBlock {...dateBlock(day.dayKey)} isToday={isToday} />
       <View style={!isStacked && layout.grow}>
-        {isOff ? (
-          <FontScaleText style={look.label}>{describeLeave(day.leaveType!)}</FontScaleText>
-        ) : (
+        {day.leaveType && <FontScaleText style={look.label}>{describeLeave(day.leaveType)}</FontScaleText>}
+        {!isOff && (
           <>
             <CopyText style={look.label}>{label}</CopyText>
             <CopyText style={[look.note, needsAttention && { color: TONES.amber.base }]}>

@@ -29,9 +29,8 @@ export function DaySheet({ day, ...month }: CalendarMonthView & { day: WorkerCal
   return (
     <WorkerSheet dark scrollable visible onClose={month.close} title={formatRomaniaDay(day.dayKey)}>
       <View style={styles.body}>
-        {isDayOff(day) ? (
-          <FontScaleText style={type.strong}>{describeLeave(day.leaveType!)}</FontScaleText>
-        ) : (
+        {day.leaveType && <FontScaleText style={type.strong}>{describeLeave(day.leaveType)}</FontScaleText>}
+        {!isDayOff(day) && (
           <Readouts>
             <HoursReadout hours={day.localHours} icon="phone-portrait-outline" label={copy('Telefon')} />
             <HoursReadout hours={day.serverHours} icon="cloud-outline" label={copy('Server')} />

@@ -154,7 +154,7 @@ test('who has come again on a day of which the office has changed a part reads t
   expect([currentLabel(today, dayKey), shownHours(today, dayKey)]).toEqual(['Ore azi', 5]);
 });
 
-test('a day of leave is named as one, unless he has worked on it', () => {
+test('a day of leave is named as one, also where he has worked a part of it', () => {
   const describe = (localEntries: AttendanceHistoryRow[]) => {
     const leave = { dayKey: '2026-06-10', workedMinutes: 0, payableMinutes: 0, leaveType: 'CO' };
     const sources = {
@@ -168,5 +168,5 @@ test('a day of leave is named as one, unless he has worked on it', () => {
     return describeCalendarDay(days[9]!, '2026-06-15');
   };
   expect(describe([])).toMatch(/10 iunie.*Concediu · CO$/);
-  expect(describe([row({})])).toContain('Încă neaprobate. 0 min');
+  expect(describe([row({})])).toMatch(/10 iunie.*Concediu · CO\. Încă neaprobate\. 0 min/);
 });

@@ -42,6 +42,17 @@ test('each visit is listed once, and payroll only fills the days without one', (
   ]);
 });
 
+test('half a day of leave is named beside the visit of the other half, whose hours are told once', () => {
+  const rows = rowsOf({
+    serverEntries: [serverEntry(DAY, 8, 4)],
+    payrollDays: [{ dayKey: DAY, workedMinutes: 240, leaveType: 'CO' }],
+  });
+  expect(rows.map(({ entry, payrollDay }) => payrollDay ?? entry._id)).toEqual([
+    `server-${DAY}-8`,
+    { dayKey: DAY, workedMinutes: 0, leaveType: 'CO' },
+  ]);
+});
+
 test('each part of a visit that the office has divided is opened by itself', () => {
   const visit = phoneRow(DAY, 8, 9);
   const part = { checkInOperationId: visit.checkInOperationId, mobileSegmentId: visit.localEntryId };

@@ -42,7 +42,9 @@ export function buildHoursRows({ visits, payrollDays, todayKey }: HoursSources) 
   });
   const listedDays = new Set(entryRows.map(({ dateKey }) => dateKey));
   const payrollRows = recordsOf(payrollDays)
-    .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey && !listedDays.has(dayKey))
+    .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey)
+    // The hours stand beside its visits.
+    .map((day) => (listedDays.has(day.dayKey) ? { ...day, workedMinutes: 0 } : day))
     .filter(({ workedMinutes, leaveType }) => (minutesAsHours(workedMinutes) ?? 0) > 0 || leaveType)
     .map((payrollDay): HoursRow => ({ key: payrollDay.dayKey, dateKey: payrollDay.dayKey, payrollDay }));
   return [...entryRows, ...payrollRows].sort((one, other) => other.dateKey.localeCompare(one.dateKey));

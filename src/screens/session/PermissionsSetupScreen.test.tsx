@@ -1,4 +1,5 @@
-import { screen } from '@testing-library/react-native';
+import { phone } from '@simulator/testing/phone';
+import { screen, waitFor } from '@testing-library/react-native';
 import { showSignedIn } from '@/components/testing';
 import * as evidence from '@/services/evidence/criticalAttendanceEvidence';
 import { PERMISSION_DESCRIPTIONS } from '@/services/workerSession/permissionState';
@@ -21,4 +22,20 @@ test.each([
   await showSignedIn(<PermissionsSetupScreen />);
   await screen.findByRole('button', { name: 'Continuă', disabled: false });
   expect(screen.queryAllByText(/^Pontajul tău nefinalizat/)).toHaveLength(warnings);
+});
+
+test.each([
+  ['denied', 1],
+  ['granted', 0],
+])('whoever puts the phone away with permissions %s has %i reminders, until he is back', async (status, reminders) => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('active');
+  const permissions = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, status]));
+  mockPhone = { permissions, criticalGranted: status === 'granted', isLoading: false, verificationFailed: false };
+  await showSignedIn(<PermissionsSetupScreen />);
+  const planned = () => phone.notifications.state().scheduled.map(({ content }) => content.title);
+  phone.application.setState('background');
+  await waitFor(() => expect(planned()).toEqual(Array(reminders).fill('Orvanta are nevoie de tine')));
+  phone.application.setState('active');
+  await waitFor(() => expect(planned()).toEqual([]));
 });

@@ -24,6 +24,7 @@ import { PermissionGroupRow } from './PermissionGroupRow';
 import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
 import { recordPermissionsStep } from './setupJournal';
 import { usePermissionFlow } from './usePermissionFlow';
+import { useSetupReminder } from './useSetupReminder';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
 
 const AUTOMATION_DELAY_MS = 250;
@@ -54,6 +55,7 @@ function PermissionsSetupScreenContent() {
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
   const attendanceStart = useAttendanceStart();
+  useSetupReminder(!isLoading && !criticalGranted && attendanceStart !== 'by_hand');
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {

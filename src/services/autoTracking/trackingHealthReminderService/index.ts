@@ -48,7 +48,7 @@ export class TrackingHealthReminderService {
   /** Grows with each stop: a check that outlives it ends without a word. */
   private stops = 0;
   private intervalHandle: TimerHandle | null = null;
-  private stopFollowingAppState: (() => void) | null = null;
+  private stopFollowing: (() => void)[] = [];
   /** Of the issues that the worker was told of; null while all is well. */
   private activeIssueSignature: string | null = null;
   /** When the first question since the core's last answer ran out of time. */
@@ -61,9 +61,15 @@ export class TrackingHealthReminderService {
   async start(): Promise<void> {
     if (this.running) return;
     this.running = true;
-    this.stopFollowingAppState = appState.subscribe((state) => {
-      if (state === 'active') this.requestHealthCheck('foreground');
-    });
+    this.stopFollowing = [
+      appState.subscribe((state) => {
+        if (state === 'active') this.requestHealthCheck('foreground');
+      }),
+      // He may put the phone away at once, and be reminded all evening of what he no longer wants.
+      useAuthStore.subscribe(({ trackingConsentAccepted }, before) => {
+        if (trackingConsentAccepted !== before.trackingConsentAccepted) this.requestHealthCheck('start');
+      }),
+    ];
     this.intervalHandle = timers.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
     this.requestHealthCheck('start');
   }
@@ -72,8 +78,8 @@ export class TrackingHealthReminderService {
     this.stops += 1;
     this.running = false;
     timers.clearInterval(this.intervalHandle);
-    this.stopFollowingAppState?.();
-    this.stopFollowingAppState = null;
+    for (const stop of this.stopFollowing) stop();
+    this.stopFollowing = [];
     this.activeIssueSignature = null;
     this.silentSince = null;
     this.pendingTrigger = null;

@@ -222,6 +222,18 @@ describe('the worker', () => {
     useAuthStore.setState({ trackingConsentAccepted: null });
   });
 
+  test('is left alone as soon as he has withdrawn his consent', async () => {
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    find('permission_background_missing');
+    await service.start();
+    await pass(0);
+    expect(isReminded()).toBe(true);
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    await pass(0);
+    expect([isReminded(), shownTypes()]).toEqual([false, []]);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
   test('is left alone after signing out, and after a stop in the middle of a check', async () => {
     find('user_stopped_app');
     await service.start();
