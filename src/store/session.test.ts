@@ -385,6 +385,22 @@ describe('a sign-in', () => {
     request.mockRestore();
   });
 
+  test('of another firm names both firms: the names may be the same', async () => {
+    await withSessionOf(ION);
+    const namesake = backend().change((db) => {
+      const { _id, _creationTime, ...firm } = db.get('companies', COMPANY)!;
+      const { _id: ion, _creationTime: at, ...worker } = db.get('workers', ION)!;
+      const companyId = db.insert('companies', { ...firm, name: 'Zidarii Pricepuți SRL' })._id;
+      return db.insert('workers', { ...worker, companyId })._id;
+    });
+    const link = backend().controls.createSignInLink({ workerId: namesake });
+    const { otherWorker } = await createAuthStore().useAuthStore.getState().loginWithToken(link);
+    expect(otherWorker).toMatchObject({
+      signedIn: 'Ion Popescu (Casa Temeinică SRL)',
+      invited: 'Ion Popescu (Zidarii Pricepuți SRL)',
+    });
+  });
+
   test('of two workers at once leaves one of them whole', async () => {
     const app = await startApplication();
     const link = (workerId: string) => backend().controls.createSignInLink({ workerId });

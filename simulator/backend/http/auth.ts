@@ -37,8 +37,8 @@ const login: HttpAction = ({ db, now, body }) => {
 
   const onlyFor = textOf(body, 'onlyForWorkerId');
   if (onlyFor && onlyFor !== worker._id) {
-    const { _id, name } = worker;
-    return { status: 409, body: { success: false, error: 'other_worker_signed_in', worker: { _id, name } } };
+    const [whose, firm] = [worker, company].map(({ _id, name }) => ({ _id, name }));
+    return { status: 409, body: { success: false, error: 'other_worker_signed_in', worker: whose, company: firm } };
   }
 
   const started = begun

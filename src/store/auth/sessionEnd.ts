@@ -2,6 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
+import { cleanName } from './companyName';
 import type { AuthContext } from './context';
 import { readStoredCredentials, resolveCanonicalStoredWorkerId, wipeCredentials } from './credentials';
 import { noteEndedSession } from './endedSession';
@@ -41,6 +42,7 @@ export interface StoredOwner {
   sessionToken: string | null;
   owner: CompleteSessionOwner;
   name: string;
+  firm?: string;
 }
 
 /** The phone's storage knows it before the application does: a link may be what starts it. */
@@ -52,7 +54,8 @@ export async function readStoredOwner(): Promise<StoredOwner | null> {
     workerId: resolveCanonicalStoredWorkerId(user, worker_id),
   };
   const name = (isRecord(user) && trimmedOrNull(user.name)) || '';
-  return isCompleteOwner(owner) ? { sessionToken: session_token, owner, name } : null;
+  const firm = isRecord(user) ? cleanName(user.companyName) : undefined;
+  return isCompleteOwner(owner) ? { sessionToken: session_token, owner, name, firm } : null;
 }
 
 /**

@@ -4,6 +4,7 @@ import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
+import { cleanName } from './companyName';
 import type { AuthContext } from './context';
 import { advanceSessionGeneration, expiryText, storeCredentials } from './credentials';
 import { readEndedSession } from './endedSession';
@@ -37,6 +38,7 @@ interface Holder {
   owner: CompleteSessionOwner;
   /** Null where he is signed in no more. */
   name: string | null;
+  firm?: string;
   /** Asked for once: a native core that is silent takes its time. */
   waiting?: Promise<WaitingAttendance>;
 }
@@ -66,17 +68,23 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
   }
 
   /** Null when the link's worker takes nobody's place. */
-  async function questionBefore(holder: Holder | null, invited: unknown): Promise<TokenSignInResult | null> {
-    const worker = isRecord(invited) ? invited : {};
+  async function questionBefore(holder: Holder | null, answer: PlainRecord): Promise<TokenSignInResult | null> {
+    const worker = isRecord(answer.worker) ? answer.worker : {};
+    const company = isRecord(answer.company) ? answer.company : {};
     if (!holder || !textOf(worker._id) || worker._id === holder.owner.workerId) return null;
     holder.waiting ??= readWaiting(holder.owner);
     const waiting = await holder.waiting;
     if (holder.name === null && !waiting.visit && waiting.isUnsent === false) return null;
+    // Whoever works for two firms has the same name in both.
+    const isOtherFirm = textOf(company._id) !== undefined && company._id !== holder.owner.companyId;
+    const named = (name: string, firm?: string) => (isOtherFirm && firm ? `${name} (${firm})` : name);
+    const signedIn = holder.name && named(holder.name, holder.firm);
+    const invited = named(textOf(worker.name) ?? '', cleanName(company.name));
     return {
       success: false,
       error: SIGN_IN_REFUSALS[OTHER_WORKER],
       errorCode: OTHER_WORKER,
-      otherWorker: { holder: holder.owner, signedIn: holder.name, invited: textOf(worker.name) ?? '', waiting },
+      otherWorker: { holder: holder.owner, signedIn, invited, waiting },
     };
   }
 
@@ -117,7 +125,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       setState({ ...gateFields(LEGACY_LANE_VERSION_GATE_STATE), isLoading: false });
     }
     if (isRecord(body) && errorCode === OTHER_WORKER) {
-      const question = await questionBefore(holder, body.worker);
+      const question = await questionBefore(holder, body);
       if (question) return { refused: question };
       if (holder?.name === null) return exchange(token, null);
     }
@@ -178,7 +186,7 @@ export function createSignIn(context: AuthContext): Pick<AuthActions, 'login' | 
       const { question, user } = await commits.inTurn(async () => {
         // Another link may have signed somebody in meanwhile, and not every server holds such a link back.
         const present = takesOver ? null : ((await readStoredOwner()) ?? holder);
-        const question = await questionBefore(present, answer.worker);
+        const question = await questionBefore(present, answer);
         return { question, user: question ? null : await install(answer) };
       });
       if (question) return question;
