@@ -52,8 +52,9 @@ test('on leave nobody hears that he works, and fetching his tools is no visit', 
   expect(planned).not.toContain(tomorrow);
 });
 
+/** Whom the phone records alone, the office or a kiosk checks in on such a day: he has no button. */
 const callIn = async () => {
-  await begin();
+  await begin('semi_auto');
   publish(WEEK.filter((day) => day !== weekdayOfKey(today())));
   await pass(30);
   pocket.arrive();

@@ -47,6 +47,10 @@ test.each<[Partial<DutyFacts>, string]>([
   [{ now: END }, 'În afara programului publicat. Poți ponta manual. | Firma nu a autorizat continuarea programului.'],
   [{ now: Number.NaN }, 'În afara programului publicat. Poți ponta manual.'],
   [{ policy: { version: 2 } }, 'Firma nu a publicat programul. Poți ponta manual.'],
+  [
+    { policy: { ...policy, intervals: policy.intervals.map((one) => ({ ...one, source: 'authorized_extension' })) } },
+    'În afara programului publicat. | Firma nu a autorizat continuarea programului.',
+  ],
   [{ dutyStop: { invalid: true } }, 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.'],
 ])('%j reads: %s', (change, text) => {
   expect(shown(change).text).toBe(text);

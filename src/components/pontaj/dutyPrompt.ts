@@ -80,6 +80,9 @@ export function describeSchedule(
   const advice = canStart ? 'Poți ponta manual.' : 'Pentru pontaj, cere ajutorul responsabilului.';
   if (missingSchedule) return `Firma nu a publicat programul. ${advice}`;
   if (stopped) return 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.';
+  // He was called in without a plan: these hours are those of his visit.
+  if (interval?.source === 'authorized_extension' && !interval.continuationOperationId)
+    return 'În afara programului publicat.';
   return interval
     ? `Program publicat până la ${timeOf(interval.endTsUtc)}.`
     : `În afara programului publicat. ${advice}`;
