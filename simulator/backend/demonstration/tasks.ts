@@ -57,7 +57,8 @@ export function seedTasks(db: Writer, now: number): void {
     dueDate: now,
   });
   takeWorkerStep(as(workers.mihai), { taskId: wall, step: 'started' }, 'online');
-  const report = { note: 'Gata până la buiandrug.', workMinutes: 390, evidenceIds: [] };
+  // Yesterday's work: what he reports today has hours of its own.
+  const report = { note: 'Gata până la buiandrug.', workMinutes: 390, evidenceIds: [], occurredAt: now - DAY };
   takeWorkerStep(as(workers.mihai), { taskId: wall, step: 'completion_submitted', ...report }, 'online');
 
   const gap = reportIssue(context, {
