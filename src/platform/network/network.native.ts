@@ -18,7 +18,7 @@ let firstReading: Promise<void> | null = null;
 
 /** Android's library says "unknown" and "not connected" until it has read the network, and where it cannot tell its kind. */
 async function readFirst(): Promise<void> {
-  let stop = () => undefined as void;
+  let stop: () => void = () => undefined;
   const reading = new Promise<void>((read) => {
     stop = NetInfo.addEventListener((state) => isRead(state) && read());
   });
