@@ -192,3 +192,13 @@ test('the owner of a problem resolves it with a photo', async () => {
   await sees('Rezolvată, se verifică');
   expect(phone.office.listIssues().at(-1)).toMatchObject({ status: 'resolved', photoUrls: [expect.any(String)] });
 });
+
+test('a phone that is new to a site chief has all of his work while he looks at it', async () => {
+  for (let number = 1; number <= 120; number += 1) {
+    phone.office.createTask({ workerId: vasile, projectId, title: `Grinda ${number}` });
+  }
+  await phone.handTo(vasile);
+  await open('/teren');
+  await sees(/^De verificat \(1\d\d\)$/);
+  await sees('Grinda 120');
+});

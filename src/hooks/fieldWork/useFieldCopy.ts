@@ -1,6 +1,9 @@
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects';
 import { readStateOf } from '@/services/foundation/readState';
-import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
+import {
+  handleMobileAgentRelease1Wake,
+  hasMobileAgentRelease1FieldSubjectsLeft as hasMoreAtOffice,
+} from '@/services/mobileAgent/bridge';
 import { useIsScreenFocused } from '../useIsScreenFocused';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { onForeground, useRead } from '../useRead';
@@ -13,12 +16,15 @@ export function useFieldCopy<Value>(read: () => Promise<Value>) {
   const { key } = useWorkerSession();
   const isFocused = useIsScreenFocused();
   const isOnline = usePhoneIsOnline();
-  const copy = useFieldStoreRead(key, read, !isFocused);
+  // In this order: what arrives in between makes the copy larger than it says, and never smaller.
+  const readCopy = async () => ({ isPartial: await hasMoreAtOffice(), value: await read() });
+  const { answer: held, error, refresh: refreshCopy } = useFieldStoreRead(key, readCopy, !isFocused);
+  const copy = { answer: held?.value, error, state: readStateOf({ answer: held?.value, error }) };
   const exchange = useRead(
     key,
     async () => {
       const sync = fieldSubjectSyncState(await handleMobileAgentRelease1Wake());
-      await copy.refresh();
+      await refreshCopy();
       if (sync === 'error') throw new Error('not_exchanged');
       return sync;
     },
@@ -28,7 +34,10 @@ export function useFieldCopy<Value>(read: () => Promise<Value>) {
 
   const isBusy = isRefreshing || (isOnline && exchange.state === 'loading');
   const hasFailed = isOnline && exchange.error !== undefined;
-  const sync = (!hasFailed && exchange.answer) || 'unknown';
+  const told = (!hasFailed && exchange.answer) || 'unknown';
+  // The rest arrives by itself: whether any is left since that answer, the store knows.
+  const isPartial = held?.isPartial === true;
+  const sync = isPartial && told !== 'disabled' ? 'partial' : told === 'partial' ? 'complete' : told;
   // An empty copy is called empty only when the server has confirmed all of it.
   const answer = copy.state === 'ready' || sync === 'complete' ? copy.answer : undefined;
   return {
@@ -36,10 +45,12 @@ export function useFieldCopy<Value>(read: () => Promise<Value>) {
     isOnline,
     /** How much of it the server has confirmed. */
     sync,
+    /** No number is told of it, and no "nothing". */
+    isPartial,
     hasFailed,
     state: readStateOf({ answer, error: copy.error ?? (hasFailed ? exchange.error : undefined) }, isBusy),
     isBusy,
     isRefreshing,
-    refresh: () => void run(() => Promise.all([copy.refresh(), exchange.refresh()])),
+    refresh: () => void run(() => Promise.all([refreshCopy(), exchange.refresh()])),
   };
 }

@@ -481,6 +481,27 @@ test('a list is called free only once the server has told all of it', async () =
   expect(screen.queryByText(/^Serverul nu a răspuns/)).toBeNull();
 });
 
+const PARTIAL = 'Lista este parțială. Mai sunt date pe server; le poți încărca pe rând.';
+
+test('no number is told of a list of which the phone has a part, with a network and without', async () => {
+  const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: true };
+  agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
+  agent.hasMobileAgentRelease1FieldSubjectsLeft.mockResolvedValue(true);
+  phone.network.disconnect();
+  await showSignedIn(<TerenScreen />);
+  await sees(PARTIAL);
+  await press('Echipamente');
+  await sees('Lista nu este încă disponibilă');
+  act(phone.network.connect);
+  expect(screen.queryByText(/^De verificat \(/)).toBeNull();
+
+  agent.hasMobileAgentRelease1FieldSubjectsLeft.mockResolvedValue(false);
+  await commit();
+  await sees('Nimic în această selecție');
+  await sees('De verificat (1)');
+  expect(screen.queryByText(PARTIAL)).toBeNull();
+});
+
 test('whose session is over does not see the list either, though the phone still has his token', async () => {
   await showSignedIn(<TerenScreen />);
   await sees('Zid');

@@ -47,6 +47,7 @@ export class MobileAgentV1Store {
 
   readonly getPullCursor = this.bind(pull.getPullCursor);
   readonly getFieldSubjectPullCursor = this.bind(pull.getFieldSubjectPullCursor);
+  readonly hasFieldSubjectsLeft = this.bind(pull.hasFieldSubjectsLeft);
   readonly getNegotiationState = this.bind(pull.getNegotiationState);
   readonly getRuntimeEnabledState = this.bind(pull.getRuntimeEnabledState);
   readonly persistPulledPage = this.bind(pull.persistPulledPage);

@@ -23,9 +23,10 @@ export function AboveList({ screen }: { screen: FieldList }) {
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
-      label: isRead(screen.state)
-        ? copy('De verificat ({{count}})', { count: screen.attentionCount })
-        : copy('De verificat'),
+      label:
+        isRead(screen.state) && !screen.isPartial
+          ? copy('De verificat ({{count}})', { count: screen.attentionCount })
+          : copy('De verificat'),
     },
     { key: 'all', label: copy('Toate') },
     ...FIELD_SUBJECT_SECTIONS.filter(({ type }) => type !== 'site').map(({ type, label }) => ({

@@ -42,8 +42,8 @@ export function syncBanner(screen: FieldList): string | null {
   return 'Nu avem încă o confirmare completă de la server. Vezi copia salvată pe telefon.';
 }
 
-export function emptyState({ state, isBusy }: FieldList) {
-  if (state === 'ready') {
+export function emptyState({ state, isPartial, isBusy }: FieldList) {
+  if (state === 'ready' && !isPartial) {
     const action = { label: 'Vezi toate activitățile', does: 'showAll' } as const;
     return { title: 'Nimic în această selecție', body: 'Schimbă filtrul sau caută alt cuvânt.', action };
   }

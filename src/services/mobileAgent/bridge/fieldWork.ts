@@ -61,6 +61,12 @@ export async function listMobileAgentRelease1FieldSubjects(
   return session ? store.listFieldSubjectSnapshots(session, options) : [];
 }
 
+/** Whether the office has handed him more than the phone has brought so far. */
+export async function hasMobileAgentRelease1FieldSubjectsLeft(): Promise<boolean> {
+  const session = await getRelease1Session();
+  return session !== null && store.hasFieldSubjectsLeft(session);
+}
+
 /** Also one that the office has deleted. */
 export async function getMobileAgentRelease1FieldSubject(subjectType: FieldSubjectType, subjectId: string) {
   const session = await getRelease1Session();

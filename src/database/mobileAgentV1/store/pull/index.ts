@@ -10,7 +10,13 @@ import { storePulledCommand } from './pulledCommands';
 import { storePulledTombstone } from './pulledTombstones';
 import { decodeCursor, encodeCursor, readEntry, writeEntry } from './state';
 
-export { getFieldSubjectPullCursor, getNegotiationState, getPullCursor, getRuntimeEnabledState } from './state';
+export {
+  getFieldSubjectPullCursor,
+  getNegotiationState,
+  getPullCursor,
+  getRuntimeEnabledState,
+  hasFieldSubjectsLeft,
+} from './state';
 
 /** A page is stored whole, with both its cursors, or not at all. */
 export async function persistPulledPage(source: ConnectionSource, page: PulledPageInput): Promise<PullPersistResult> {
@@ -32,6 +38,10 @@ export async function persistPulledPage(source: ConnectionSource, page: PulledPa
     if (!isReplay) {
       await writeEntry(db, scope, 'pull_cursor', encodeCursor(nextCursor), receivedAt);
       await writeEntry(db, scope, 'pull_initialized', '1', receivedAt);
+    }
+    // A server that is switched off tells nothing of them.
+    if (subjectSync && runtimeEnabled) {
+      await writeEntry(db, scope, 'field_subjects_left_v1', String(subjectSync.hasMore), receivedAt);
     }
     await writeEntry(db, scope, 'pull_negotiation_v2', JSON.stringify(negotiation), receivedAt);
     await writeEntry(db, scope, 'runtime_enabled_v2', String(runtimeEnabled), receivedAt);

@@ -59,6 +59,17 @@ test('a null cursor is stored as null, while the answer names the subject cursor
   expect([await store.getPullCursor(ME), await store.getFieldSubjectPullCursor(ME)]).toEqual([null, null]);
 });
 
+test('the phone knows that the server has more of a worker’s subjects until the last page, though it is switched off meanwhile', async () => {
+  const { store } = await openTestStore();
+  const after = async (nextCursor: string, hasMore: boolean, runtimeEnabled = true) => {
+    const subjectSync = { ...subjectPage(await store.getFieldSubjectPullCursor(ME), nextCursor), hasMore };
+    await store.persistPulledPage(page({ fromCursor: await store.getPullCursor(ME), subjectSync, runtimeEnabled }));
+    return store.hasFieldSubjectsLeft(ME);
+  };
+  expect(await store.hasFieldSubjectsLeft(ME)).toBe(false);
+  expect([await after('S', true), await after('S', false, false), await after('T', false)]).toEqual([true, true, false]);
+});
+
 const withNew = (...commands: PulledPageInput['commands']) => ({ commands: [command('new'), ...commands] });
 
 test.each<[string, Partial<PulledPageInput>]>([

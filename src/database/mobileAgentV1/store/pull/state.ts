@@ -8,7 +8,12 @@ import type { ConnectionSource } from '../context';
 import { parseJsonObject } from '../rows';
 
 type EntryName =
-  'pull_cursor' | 'field_subject_pull_cursor_v1' | 'pull_initialized' | 'pull_negotiation_v2' | 'runtime_enabled_v2';
+  | 'pull_cursor'
+  | 'field_subject_pull_cursor_v1'
+  | 'field_subjects_left_v1'
+  | 'pull_initialized'
+  | 'pull_negotiation_v2'
+  | 'runtime_enabled_v2';
 
 const NULL_CURSOR = '__mobile_agent_null_cursor__';
 const NEGOTIATION_STATUSES = ['ready', 'manifest_required', 'unsupported_command'];
@@ -49,6 +54,11 @@ export async function getPullCursor(source: ConnectionSource, scope: MobileAgent
 
 export async function getFieldSubjectPullCursor(source: ConnectionSource, scope: MobileAgentScope) {
   return decodeCursor(await getEntry(source, scope, 'field_subject_pull_cursor_v1'));
+}
+
+/** Whether the server had more of them than this phone has brought since the sign-in. */
+export async function hasFieldSubjectsLeft(source: ConnectionSource, scope: MobileAgentScope): Promise<boolean> {
+  return (await getEntry(source, scope, 'field_subjects_left_v1')) === 'true';
 }
 
 export async function getNegotiationState(
