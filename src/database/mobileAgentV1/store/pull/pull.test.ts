@@ -67,7 +67,11 @@ test('the phone knows that the server has more of a worker’s subjects until th
     return store.hasFieldSubjectsLeft(ME);
   };
   expect(await store.hasFieldSubjectsLeft(ME)).toBe(false);
-  expect([await after('S', true), await after('S', false, false), await after('T', false)]).toEqual([true, true, false]);
+  expect([await after('S', true), await after('S', false, false), await after('T', false)]).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
 const withNew = (...commands: PulledPageInput['commands']) => ({ commands: [command('new'), ...commands] });
