@@ -1,8 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
-import { useReadOnSight } from '@/hooks/conversations/useReadOnSight';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
+import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { alertService } from '@/services/feedback/alertService';
 import {
@@ -55,7 +55,8 @@ export function useConversation(opened: ConversationAddress) {
     if (messageId && threadId) recordMobileAgentRelease1NotificationOpened({ messageId, threadId }).catch(() => null);
   }, [messageId, threadId]);
 
-  useReadOnSight(view?.messages);
+  const messages = view?.messages;
+  useReadOnSight(useMemo(() => messages?.map((one) => one.messageId) ?? [], [messages]));
 
   const showAndDeliver = useCallback(async () => {
     await refresh();

@@ -6,7 +6,9 @@ import { singleCalls } from '@/services/foundation/callNow';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { retrySavedWorkerDocumentConfirmation } from '@/services/mobileAgent/bridge';
 import * as cachedDocuments from '@/services/mobileAgent/documents/cachedDocuments';
+import { notificationFeed } from '@/services/notifications/feed';
 import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
 import { DocumenteTerenScreen } from './DocumenteTerenScreen';
 
 jest.mock('expo-router', () => ({ router: {}, useLocalSearchParams: jest.fn(() => ({})) }));
@@ -79,6 +81,17 @@ test('more signed documents join the list once each, also after a page that got 
     expect(screen.getAllByRole('button', { name: /Deschide copia/, disabled: false })).toHaveLength(3),
   );
   expect(screen.queryByText('Mai multe documente')).toBeNull();
+});
+
+test('a document is no news any more once it stands in front of the worker', async () => {
+  phone.application.setState('active');
+  await showSignedIn(<DocumenteTerenScreen />);
+  const news = { type: 'announcement', title: 'Document de confirmat', accent: 'amber' } as const;
+  const about = (signIntentId: string) => ({ ...news, id: signIntentId, params: { documentId: '1', signIntentId } });
+  await notificationFeed.appendNotifications([about(FORM.signIntentId), about('another')]);
+  await act(() => useNotificationStore.getState().refresh());
+  const unread = () => useNotificationStore.getState().items.flatMap(({ id, read }) => (read ? [] : id));
+  await waitFor(() => expect(unread()).toEqual(['another']));
 });
 
 test('without a network a document that the phone does not keep is not called withdrawn', async () => {

@@ -6,6 +6,7 @@ import { Icon } from '@/components/Icon';
 import { layout } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
+import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
 import { oneParam } from '../routeParams';
@@ -38,6 +39,8 @@ function WorkerDocuments() {
   const [showsSigned, setShowsSigned] = useState(false);
   const [signedGeneration, setSignedGeneration] = useState(0);
   const { waiting, confirmed, selected } = documents;
+  const inFront = waiting?.payload.intent ?? (showsSigned ? undefined : selected);
+  useReadOnSight([inFront?.signIntentId]);
 
   const mainArea = () => {
     if (waiting) return <WaitingView intent={waiting.payload.intent} signing={signing} />;

@@ -25,8 +25,10 @@ import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
+import { notificationFeed } from '@/services/notifications/feed';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
+import { useNotificationStore } from '@/store/notificationStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
 import { TerenScreen } from './list/TerenScreen';
@@ -134,6 +136,17 @@ beforeEach(async () => {
   });
   agent.recordMobileAgentRelease1FieldAction.mockResolvedValue({ status: 'recorded', id: '1' });
   agent.recordMobileAgentRelease1TaskEvent.mockResolvedValue({ status: 'recorded', id: '1' });
+});
+
+test('a new task is no news any more once it stands in front of the worker, whichever way he came', async () => {
+  const news = { type: 'task_new', title: 'Lucrare nouă', accent: 'blue' } as const;
+  const about = (subjectId: string) => ({ ...news, id: subjectId, params: { subjectType: 'task', subjectId } });
+  phone.application.setState('active');
+  await showDetail('task', 'zid');
+  await notificationFeed.appendNotifications([about('zid'), about('tavan')]);
+  await act(() => useNotificationStore.getState().refresh());
+  const unread = () => useNotificationStore.getState().items.flatMap(({ id, read }) => (read ? [] : id));
+  await waitFor(() => expect(unread()).toEqual(['tavan']));
 });
 
 test('an action that ran out of attempts holds its task back, and is offered again at the worker’s press', async () => {

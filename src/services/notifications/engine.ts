@@ -15,7 +15,12 @@ export async function tellNews(answers: SourceAnswers, owner: SignIn): Promise<v
   try {
     await mobileLanguageReady;
     await runDeriver(buildSourceRows(answers), owner);
-    await Promise.all([postNews(owner), useNotificationStore.getState().refresh(), syncEarlierReads(owner)]);
+    // The tray is tidied when the list changes, and by then has to hold the news.
+    const show = async () => {
+      await postNews(owner);
+      await useNotificationStore.getState().refresh();
+    };
+    await Promise.all([show(), syncEarlierReads(owner)]);
   } catch (error) {
     console.warn('[Notifications] News could not be told:', error);
   }

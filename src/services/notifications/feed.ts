@@ -98,16 +98,32 @@ function access<Answer>(owner: Owner, otherwise: Answer, operate: Operation<Answ
   });
 }
 
+/** A day with a lunch has two visits, and the office approves both at once. */
+const saysSame = (one: NewNotification, other: NewNotification) => {
+  const [text, otherText] = [one, other].map(({ title, body, route, params, receiptTarget }) =>
+    JSON.stringify([title, body, route, params, receiptTarget]),
+  );
+  return text === otherText;
+};
+
 /** The items that the feed does not hold yet, stamped, and the feed with them. */
 function withNew(items: readonly WorkerNotification[], offered: readonly NewNotification[]) {
   const added: WorkerNotification[] = [];
   for (const item of offered) {
     if ([...added, ...items].some((known) => known.id === item.id || givesWay(item, known))) continue;
+    if (added.some((known) => saysSame(known, item))) continue;
     added.push({ ...item, createdAt: phoneTime.now(), read: false });
   }
   const kept = items.filter((item) => !added.some((news) => givesWay(item, news)));
   return { added, items: [...added, ...kept].slice(0, MAX_NOTIFICATIONS) };
 }
+
+/** Android drops what comes beyond some 24 notices of an application, also what asks the worker to act. */
+const MOST_IN_TRAY = 15;
+
+/** Of the unread news the newest. The list keeps all. */
+export const newsForTray = (items: readonly WorkerNotification[]) =>
+  items.filter(({ read }) => !read).slice(0, MOST_IN_TRAY);
 
 /** What the worker has already read needs no notice. */
 const unpostedOf = ({ items, unposted }: NotificationFeedState) =>

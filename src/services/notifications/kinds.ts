@@ -23,8 +23,8 @@ export interface Facts {
   /** Whether the office has still to decide about this record. */
   isInReview(recordId: unknown): Promise<boolean>;
   isRead(notificationId: unknown): Promise<boolean>;
-  /** Whether the worker may see this item of his feed, and has not read it. */
-  isUnread(notificationId: unknown): Promise<boolean>;
+  /** Whether the worker may see this item of his feed, and it is one of the newest that he has not read. */
+  isNewest(notificationId: unknown): Promise<boolean>;
   /** Whether a check-out that no queue would take still waits on the phone. */
   isCheckOutKept(recordId: unknown): Promise<boolean>;
   /** Whether hours wait to be sent. */
@@ -102,7 +102,7 @@ export function screenOfFeedItem(data: PlainRecord): Destination {
 }
 
 const FEED_ITEM: NoticeKind = {
-  isTrue: ({ notificationId }, { isUnread }) => isUnread(notificationId),
+  isTrue: ({ notificationId }, { isNewest }) => isNewest(notificationId),
   leadsTo: (data) =>
     trimmedOrNull(data.notifType) && trimmedOrNull(data.notificationId) ? screenOfFeedItem(data) : null,
 };

@@ -10,6 +10,7 @@ import { tellNews } from './engine';
 import { captureFeedOwner, notificationFeed } from './feed';
 import { readFeedItem } from './readFeedItem';
 import { BOGDAN, clearTray, idsInTray, QUIET_DAY, readStoredFeed, signInAs, startWithFeed } from './testing';
+import { keepTrayTrue } from './tray';
 
 type Answers = typeof QUIET_DAY;
 
@@ -144,6 +145,32 @@ test.each<[source: string, rows: unknown, ...told: string[]]>([
   expect((await feed()).map(shownText)).toEqual(told);
   expect(idsInTray()).toHaveLength(told.length);
   expect(useNotificationStore.getState().unreadCount).toBe(told.length);
+});
+
+test('of many news at once the newest stay in the tray, each once, and the list keeps all', async () => {
+  const stop = keepTrayTrue();
+  const month = (payrollStatus: string) =>
+    changed('recentEntries', {
+      rows: Array.from({ length: 40 }, (_, half) => ({
+        ...{ _id: `e${half}`, payrollStatus },
+        date: Date.UTC(2026, 4, 10 + Math.floor(half / 2)),
+      })),
+    });
+  await tell(month('eligible'));
+  await tell(changed('disputes', [{ _id: 'd1', status: 'approved', type: 'missing_hours' }]));
+  await tell(month('approved'));
+  const days = (await feed()).map(({ title }) => title);
+  expect(days).toHaveLength(21);
+  expect(new Set(days).size).toBe(21);
+  await until(async () =>
+    expect(idsInTray().sort()).toEqual(
+      (await feed())
+        .slice(0, 15)
+        .map(({ id }) => id)
+        .sort(),
+    ),
+  );
+  stop();
 });
 
 test('a leave that is taken back reads otherwise than one that was never granted', async () => {

@@ -7,7 +7,7 @@ import {
   getNotifications,
   NOTIFICATION_CHANNELS,
 } from '@/utils/notifications';
-import { captureFeedOwner, feedOwnerKey, isFeedOwner, notificationFeed } from './feed';
+import { captureFeedOwner, feedOwnerKey, isFeedOwner, newsForTray, notificationFeed } from './feed';
 import { dataOfFeedItem, type RouteParams } from './kinds';
 import { postNotice } from './post';
 import { givesWay, type WorkerNotification } from './types';
@@ -48,10 +48,12 @@ export function postNews(owner: CompleteSession): Promise<void> {
       (await getNotifications()
         ?.shown()
         .catch(() => [])) ?? [];
+    const newest = newsForTray(await notificationFeed.listNotifications(owner));
+    const isNewest = ({ id }: WorkerNotification) => newest.some((one) => one.id === id);
     const isShown = ({ id }: WorkerNotification) =>
       shown.some(({ content: { data } }) => data?.notificationId === id && data.feedOwnerKey === feedOwnerKey(owner));
     await notifyNew(
-      news.filter((item) => !isShown(item)),
+      news.filter((item) => isNewest(item) && !isShown(item)),
       owner,
     );
     for (const { identifier, content } of shown) {

@@ -15,7 +15,7 @@ import type { PlainRecord } from '@/utils/plainData';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { answerWithin } from '@/utils/timeLimit';
-import { captureFeedOwner, feedOwnerKey, notificationFeed } from './feed';
+import { captureFeedOwner, feedOwnerKey, newsForTray, notificationFeed } from './feed';
 import { type Facts, kindOf } from './kinds';
 
 /** A process that has just begun may not have looked yet. */
@@ -48,7 +48,11 @@ function lookUpFacts(): Facts {
       return items.some(({ recordId }) => recordId === record);
     },
     isRead,
-    isUnread: async (notificationId) => captureFeedOwner() !== null && !(await isRead(notificationId)),
+    async isNewest(notificationId) {
+      const items = captureFeedOwner() && (await notificationFeed.listNotifications());
+      const isMeant = ({ id }: { id: string }) => id === notificationId;
+      return items !== null && (newsForTray(items).some(isMeant) || !items.some(isMeant));
+    },
     isCheckOutKept: (recordId) => isCheckOutKept(recordId),
     isAttendanceWaiting: () => offlineSyncService.getStatus().retryableCriticalPendingCount > 0,
     isStorageFailing: () => offlineDb.readOnlyMode,

@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { isClosedTaskStatus, showsReworkNote } from '@/services/fieldWork/fieldSubjects';
@@ -33,6 +34,7 @@ function TaskSheet(props: TaskSheetProps) {
   const { copy, locale } = useMobileCopy();
   const sheet = useTaskSheet(props);
   const { status, blocked } = sheet;
+  useReadOnSight([task._id]);
   const description = trimmedOrNull(task.description);
   return (
     <Modal dark isOpen onClose={sheet.close} size="xl" title={copy('Detalii lucrare')}>

@@ -9,6 +9,7 @@ import { Icon } from '@/components/Icon';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
+import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS, fieldSubjectStatus, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
@@ -43,6 +44,7 @@ function Subject(asked: AskedSubject) {
   const issue = useIssueActions(detail);
   const equipment = useEquipmentActions(detail);
   const { snapshot, subjectType, message, isBusy, waitingCount } = detail;
+  useReadOnSight([detail.state === 'ready' ? asked.subjectId : null]);
 
   if (detail.state !== 'ready') {
     return (
