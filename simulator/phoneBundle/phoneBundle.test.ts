@@ -2,7 +2,7 @@ import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap
 import { getMobileSessionBootstrapV2 } from '../backend/functions/mobileSessionBootstrap';
 import { DEMONSTRATION, MINUTE, PhoneWithBundle } from './phone';
 
-const { ion, mihai, elena } = DEMONSTRATION.workers;
+const { ion, mihai, vasile, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const RENEWAL = 'POST /auth/worker/refresh';
 let phone: PhoneWithBundle;
@@ -77,6 +77,20 @@ test('a link that is tapped while the JavaScript of the application is still loa
   tap = () => phone.openLink('kestrane://concedii');
   await phone.open();
   await sees('Concedii și absențe');
+});
+
+test('a page that starts the application has its list from the office at once', async () => {
+  await phone.signIn(vasile);
+  await phone.consent();
+  await sees('Bună dimineața, Vasile');
+  for (const [page, row] of [
+    ['utilaje', 'Miniexcavator 3,5 t · EX-04'],
+    ['verificare', 'Zidește peretele de la casa scării'],
+  ]) {
+    await phone.control.application.kill();
+    await phone.openLink(`kestrane://${page}`);
+    await sees(row!);
+  }
 });
 
 test('no address opens anything on a kiosk, also where it starts the application, until the phone’s lock says that it is the manager', async () => {
