@@ -13,14 +13,12 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { calendarMonthBounds } from '@/utils/calendarMonth';
-import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import type { CalendarAction, Connection } from './calendarRules';
 
 export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const now = useMinuteClock();
-  const { fromDateKey, throughDateKey } = calendarMonthBounds(monthKey);
-  // On the first he may still be at work since the evening before.
-  const history = useLocalAttendanceHistory({ fromDateKey: addDaysToKey(fromDateKey, -1), throughDateKey });
+  const history = useLocalAttendanceHistory(calendarMonthBounds(monthKey));
   const server = useMobileSessionBootstrap();
   const office = useOfficeAccount(server, useOfficialAttendanceMirror());
   const present = useAttendanceDisplayTruth(history.displaySnapshot, office, { ticks: false });

@@ -54,7 +54,7 @@ let now: number;
 let answer: object | undefined;
 const ledger = {
   listAttendanceHistory: jest.fn(),
-  getLatestAttendanceHistoryEntry: async () => null,
+  getLatestAttendanceHistoryEntry: jest.fn(),
   getOpenEntryForWorker: jest.fn(),
   listOpenCanonicalSessions: async () => [],
 };
@@ -71,6 +71,7 @@ beforeEach(() => {
   }));
   jest.mocked(findOfflineV2Store).mockReturnValue(ledger as never);
   ledger.getOpenEntryForWorker.mockResolvedValue(null);
+  ledger.getLatestAttendanceHistoryEntry.mockResolvedValue(null);
   signInAs(BOGDAN);
 });
 afterEach(() => jest.restoreAllMocks());
@@ -179,6 +180,7 @@ test.each([
   now = romaniaWallTimeToInstant('2026-07-01', at);
   const visit = phoneRow('2026-06-30', 22, hours, { ...CARMEN, syncState: 'pending' });
   const { localEntryId: entryId, checkIn: checkInTs } = visit;
+  ledger.getLatestAttendanceHistoryEntry.mockResolvedValue(visit);
   ledger.listAttendanceHistory.mockImplementation(async ({ fromDateKey }) => ({
     rows: [visit].filter(({ date }) => date >= fromDateKey),
     nextCursor: null,
