@@ -29,6 +29,13 @@ test('a restart begins with a new engine, and keeps what was stored', async () =
   await phone.until(async () => expect(await phone.ports.keyValue.getItem('kept')).toBe('yes'));
 });
 
+test('keys are derived by the phone, and not by its slow engine', async () => {
+  const { total } = phone.effort;
+  const before = total.nativeCalls;
+  await phone.ports.crypto.pbkdf2Sha256({ password: '1234', salt: 'salt', iterations: 1, length: 32 });
+  expect(total.nativeCalls).toBe(before + 1);
+});
+
 test('a key-value store that cannot be opened at first keeps what it has', async () => {
   await phone.ports.keyValue.setItem('kept', 'yes');
   await phone.control.application.kill();

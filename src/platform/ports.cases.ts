@@ -266,6 +266,10 @@ export const portCases: Record<string, (ports: Ports, phone: Control) => Promise
     expect(await crypto.pbkdf2Sha256({ password: 'password', salt: 'salt', iterations: 4096, length: 32 })).toEqual(
       fromHex('c5e478d59288c841aa530db6845c4c8d962893a001ce4e11a4963873aa98134a'),
     );
+    // Android's own derivation refuses this one.
+    expect(await crypto.pbkdf2Sha256({ password: '', salt: fromHex('00'), iterations: 1, length: 32 })).toEqual(
+      fromHex('5b85c829ba96b569522c97070171ad6717d1b8ad414007c75e1e764e5365d2f0'),
+    );
     const zeros = { key: new Uint8Array(32), nonce: new Uint8Array(12) };
     const plain = new Uint8Array(16);
     expect(await crypto.encryptAesGcm(plain, zeros)).toEqual(

@@ -81,7 +81,9 @@ export const cryptoModules = (): Modules => ({
   },
   ExpoCryptoAES: { EncryptionKey, SealedData, encryptAsync, decryptAsync },
   KeyDerivation: {
-    pbkdf2Sha256: async (password: string, salt: Uint8Array, iterations: number, length: number) =>
-      new Uint8Array(await promisify(pbkdf2)(password, salt, iterations, length, 'sha256')),
+    async pbkdf2Sha256(password: string, salt: Uint8Array, iterations: number, length: number) {
+      if (!password) throw codedError('ERR_UNEXPECTED', 'password empty');
+      return new Uint8Array(await promisify(pbkdf2)(password, salt, iterations, length, 'sha256'));
+    },
   },
 });
