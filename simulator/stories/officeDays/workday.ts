@@ -380,23 +380,27 @@ class Workday {
 
   private async beginReport(hours?: string): Promise<void> {
     const { progress, time } = this;
+    const { least } = workedBy(progress.truth, time.now());
+    progress.truth.report = { least: least / MINUTE, most: null };
     await this.onTask(async (page) => {
       page().setNote('Parapetul e gata');
-      if (hours) page().hours.type(hours);
+      // Without a network he is not asked how long it was.
+      if (!hours || page().hours.isFreeField) return;
+      page().hours.type(hours);
+      const minutes = parseWorkHoursInput(hours)!;
+      progress.truth.report = { least: minutes, most: minutes };
     });
-    const { least } = workedBy(progress.truth, time.now());
-    const typed = hours ? parseWorkHoursInput(hours) : null;
-    progress.truth.report = { least: typed ?? least / MINUTE, most: typed };
   }
 
   private async sendReport(): Promise<void> {
     const { office, progress, time } = this;
     const { truth } = progress;
     await this.onTask(async (page) => {
-      console.log(`The hours of his report: ${page().hours.text}`);
+      const { text, isFreeField } = page().hours;
+      console.log(`The hours of his report: ${text}`);
+      if (!isFreeField && isLeftAlone(truth, office)) truth.report!.most ??= workedBy(truth, time.now()).most / MINUTE;
       await time.until(page().submitPrimaryTaskAction({ label: '', icon: 'send', eventType: REPORT_EVENT }));
     });
-    if (isLeftAlone(truth, office)) truth.report!.most ??= workedBy(truth, time.now()).most / MINUTE;
   }
 
   private async onTask(act: (page: () => TaskPage) => Promise<void>): Promise<void> {
