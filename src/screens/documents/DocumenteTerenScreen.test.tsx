@@ -23,11 +23,13 @@ const FORM = {
 
 let isSilent: boolean;
 let unanswered: number;
+let hasSigned: boolean;
 
 const signed = (...ids: string[]) => ids.map((signIntentId) => ({ signIntentId, signedAt: null }));
 
 function answer(name: string, args: BackendArguments = {}): unknown {
   if (name.endsWith('listWorkerSignIntentsForSession')) return [FORM];
+  if (!hasSigned) return { page: [], isDone: true, continueCursor: '' };
   return (args.paginationOpts as { cursor: string | null }).cursor === 'after-b'
     ? { page: signed('b', 'c'), isDone: true, continueCursor: 'after-c' }
     : { page: signed('a', 'b'), isDone: false, continueCursor: 'after-b' };
@@ -59,7 +61,7 @@ async function drawSignature(): Promise<void> {
 }
 
 beforeEach(() => {
-  [isSilent, unanswered] = [false, 0];
+  [isSilent, unanswered, hasSigned] = [false, 0, true];
 });
 
 test('more signed documents join the list once each, also after a page that got no answer', async () => {
@@ -92,6 +94,15 @@ test('a document is no news any more once it stands in front of the worker', asy
   await act(() => useNotificationStore.getState().refresh());
   const unread = () => useNotificationStore.getState().items.flatMap(({ id, read }) => (read ? [] : id));
   await waitFor(() => expect(unread()).toEqual(['another']));
+});
+
+test('whoever has signed nothing is told so, and asked to choose nothing', async () => {
+  hasSigned = false;
+  await showSignedIn(<DocumenteTerenScreen />);
+  await screen.findByText(FORM.templateName);
+  fireEvent.press(screen.getByRole('tab', { name: 'Semnate' }));
+  await screen.findByText('Încă nu ai documente semnate');
+  expect(screen.queryByText(/Alege una/)).toBeNull();
 });
 
 test('without a network a document that the phone does not keep is not called withdrawn', async () => {

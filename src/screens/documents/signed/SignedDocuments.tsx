@@ -36,15 +36,7 @@ function SignedList({ signed }: { signed: SignedDocumentsState }) {
       contentContainerStyle={useColumnStyle()}
       data={page}
       keyExtractor={({ signIntentId }) => signIntentId}
-      ListHeaderComponent={
-        <FontScaleText style={type.muted}>
-          {copy(
-            isOffline
-              ? 'Ultimul PDF semnat salvat pe acest telefon. Pentru istoricul complet, reconectează internetul.'
-              : 'Confirmările tale, păstrate pe server. Alege una pentru a citi documentul.',
-          )}
-        </FontScaleText>
-      }
+      ListHeaderComponent={page.length > 0 ? <Introduction isOffline={isOffline} /> : null}
       renderItem={({ item: { signIntentId, signedAt } }) => (
         <Pressable
           accessibilityRole="button"
@@ -67,6 +59,14 @@ function SignedList({ signed }: { signed: SignedDocumentsState }) {
       ListFooterComponentStyle={styles.end}
     />
   );
+}
+
+function Introduction({ isOffline }: { isOffline: boolean }) {
+  const { copy } = useMobileCopy();
+  const text = isOffline
+    ? 'Ultimul PDF semnat salvat pe acest telefon. Pentru istoricul complet, reconectează internetul.'
+    : 'Confirmările tale, păstrate pe server. Alege una pentru a citi documentul.';
+  return <FontScaleText style={type.muted}>{copy(text)}</FontScaleText>;
 }
 
 function NoneSigned({ isOffline }: { isOffline: boolean }) {

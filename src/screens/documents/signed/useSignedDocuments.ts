@@ -3,6 +3,7 @@ import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { stateOfList } from '@/services/foundation/readState';
 import {
   getOfflineWorkerSignedDocument,
   getWorkerSignedDocument,
@@ -58,7 +59,7 @@ export function useSignedDocuments() {
     });
   return {
     ...list,
-    state,
+    state: stateOfList(state, list.page),
     isBusy: isBusy || state === 'loading',
     error: moreError ?? error,
     refresh: () => run(refresh),
