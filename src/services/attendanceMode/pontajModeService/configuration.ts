@@ -89,6 +89,8 @@ export class WorkerConfiguration {
   readonly notify = this.listeners.tell;
   /** What was changed before the stored configuration was read; null once it was. */
   private earlyChanges: Change[] | null = [];
+  /** At a first sign-in the configuration has one that nobody has told: another one is no update. */
+  private isModeKnown = false;
 
   view(): PontajConfigView {
     const { status = 'unresolved', owner = null } = this.runtimeConfigHydration ?? {};
@@ -101,6 +103,7 @@ export class WorkerConfiguration {
     this.workerId = workerId;
     this.config = defaultConfig();
     this.earlyChanges = [];
+    this.isModeKnown = false;
     this.runtimeConfigHydration = hydration;
     return hydration;
   }
@@ -111,6 +114,7 @@ export class WorkerConfiguration {
     if (this.runtimeConfigHydration === null) return;
     this.config = (this.earlyChanges ?? []).reduce((config, change) => change(config), configOf(stored));
     this.earlyChanges = null;
+    this.isModeKnown ||= stored?.mode !== undefined;
     if (stored && isDecisive(stored)) hydration.status = 'resolved';
   }
 
@@ -126,6 +130,7 @@ export class WorkerConfiguration {
     if (DECISIVE_FIELDS.some((name) => Object.hasOwn(partial, name))) this.markResolved();
     const accepted = sanitizeConfig(partial);
     const before = this.config;
+    this.isModeKnown ||= accepted.mode !== undefined;
     const stored = this.change((config) => ({ ...config, ...accepted }));
     const names = Object.keys(accepted) as (keyof PontajConfig)[];
     if (names.some((name) => JSON.stringify(accepted[name]) !== JSON.stringify(before[name]))) this.notify();
@@ -138,23 +143,25 @@ export class WorkerConfiguration {
     if (isEmptyChange(accepted)) return;
     this.markResolved();
     const isStoredModeKnown = this.earlyChanges === null;
+    const { isModeKnown } = this;
     const previousMode = this.config.mode;
     const merged = this.mergeServer(accepted);
     const { mode } = this.config;
     if (mode !== previousMode) {
       attempt(() => this.seamlessTrackingRef?.setPontajMode(MODES[mode].seamless));
-      if (isStoredModeKnown) announceMode(mode);
+      if (isStoredModeKnown && isModeKnown) announceMode(mode);
     }
     // An answer that names no mode leaves the stored one, which memory does not show yet.
     const isModeNamed = accepted.mode !== undefined;
     merged.then(
-      (before) => !isStoredModeKnown && isModeNamed && before.mode !== mode && announceMode(mode),
+      (storedMode) => !isStoredModeKnown && isModeNamed && storedMode && storedMode !== mode && announceMode(mode),
       () => undefined,
     );
     this.notify();
   }
 
-  mergeServer(accepted: Partial<PontajConfig>): Promise<PontajConfig> {
+  mergeServer(accepted: Partial<PontajConfig>): Promise<PontajMode | null> {
+    this.isModeKnown ||= accepted.mode !== undefined;
     return this.change((config) => mergeServerConfig(config, accepted));
   }
 
@@ -173,23 +180,25 @@ export class WorkerConfiguration {
     if (latest) await keyValue.update(latest, (text) => JSON.stringify({ ...parseStored(text), privacyDutyStop }));
   }
 
-  /** Changes the configuration at once; the promise tells when it is stored, and what held before. */
-  async change(change: Change): Promise<PontajConfig> {
-    let before = this.config;
-    this.config = change(before);
+  /** Changes the configuration at once; the promise tells when it is stored, and the mode that only the phone's storage knew. */
+  async change(change: Change): Promise<PontajMode | null> {
+    let storedMode: PontajMode | null = null;
+    this.config = change(this.config);
     if (this.earlyChanges) {
       // Memory does not yet hold what the phone knows of this worker: only the change itself may be written.
       this.earlyChanges.push(change);
       const key = this.storageKey();
       await keyValue.update(key, async (text) => {
-        before = configOf(await readKnown(key, text));
+        const known = await readKnown(key, text);
+        const before = configOf(known);
+        if (known?.mode !== undefined) storedMode = before.mode;
         return JSON.stringify(change(before));
       });
     } else {
       const text = JSON.stringify(this.config);
       await keyValue.update(this.storageKey(), () => text);
     }
-    return before;
+    return storedMode;
   }
 
   isUnavailableFor(worker: SignIn): boolean {

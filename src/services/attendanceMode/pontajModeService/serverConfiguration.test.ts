@@ -284,6 +284,25 @@ test('a start tells of the mode only when it is another than the phone had store
   show.mockRestore();
 });
 
+test.each(['before the phone has read', 'after it has read'])(
+  'at a first sign-in nothing was updated: an answer that comes %s what it keeps says nothing',
+  async (when) => {
+    const show = jest.spyOn(toastService, 'show');
+    answer({ error: 'busy' }, 500);
+    const starting = service.initialize(workers.ion);
+    if (when.startsWith('after')) await starting;
+    else while (!service.getConfig().runtimeOwner) await Promise.resolve();
+    service.applyServerConfig({ mode: 'semi_auto' });
+    await starting;
+    await service.setConfig({});
+    expect(show).not.toHaveBeenCalled();
+    service.applyServerConfig({ mode: 'manual' });
+    expect(show).toHaveBeenCalledTimes(1);
+    show.mockRestore();
+    backend.controls.liftFault();
+  },
+);
+
 test('every step of a fetch is on record under one operation', async () => {
   await service.initialize(workers.ion);
   answer({ error: 'busy' }, 500);
