@@ -92,6 +92,15 @@ test('a day is disputed from the calendar while offline; the office gets its tim
   expect(phone.office.listEntries({ workerId })).toEqual(entries);
 });
 
+test('a day of last week that is disputed from the calendar stands in sight among the days to choose', async () => {
+  await phone.openPath('/calendar');
+  await phone.page.getByTestId(/^day-2026-06-09-/).click();
+  await button('Ceva nu e corect? Contestă ziua').click();
+  const chosen = phone.page.locator('[aria-modal=true] [aria-selected=true]');
+  const { width } = phone.page.viewportSize()!;
+  await until(async () => expect((await chosen.boundingBox())!.x).toBeLessThan(width - 60));
+});
+
 test("the profile shows the server's month, in a language that survives a restart", async () => {
   await phone.kill();
   await phone.open();

@@ -1,5 +1,13 @@
-import type { ReactNode } from 'react';
-import { Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { type ReactNode, useRef } from 'react';
+import {
+  type LayoutChangeEvent,
+  Pressable,
+  ScrollView,
+  StyleSheet,
+  TextInput,
+  useWindowDimensions,
+  View,
+} from 'react-native';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
@@ -90,6 +98,9 @@ export function WorkerSearchField({ value, onChangeText, placeholder }: WorkerSe
   );
 }
 
+/** Beside a row of filters, and a part of the next one. */
+const MARGINS = 40 + 36;
+
 interface WorkerListFiltersProps<Key extends string> {
   items: readonly { key: Key; label: string }[];
   selected: Key;
@@ -97,8 +108,18 @@ interface WorkerListFiltersProps<Key extends string> {
 }
 
 export function WorkerListFilters<Key extends string>({ items, selected, onSelect }: WorkerListFiltersProps<Key>) {
+  const { width } = useWindowDimensions();
+  const row = useRef<ScrollView>(null);
+  const hasOpened = useRef(false);
+  /** He taps what he sees. What was chosen for him may stand beyond the edge. */
+  function open({ nativeEvent: { layout } }: LayoutChangeEvent): void {
+    const beyond = layout.x + layout.width + MARGINS - width;
+    if (!hasOpened.current && beyond > 0) row.current?.scrollTo({ x: beyond, animated: false });
+    hasOpened.current = true;
+  }
   return (
     <ScrollView
+      ref={row}
       horizontal
       keyboardShouldPersistTaps="handled"
       showsHorizontalScrollIndicator={false}
@@ -112,6 +133,7 @@ export function WorkerListFilters<Key extends string>({ items, selected, onSelec
             key={key}
             accessibilityRole="button"
             aria-selected={isSelected}
+            onLayout={isSelected ? open : undefined}
             onPress={() => onSelect(key)}
             style={({ pressed }) => [styles.pill, isSelected && styles.selectedPill, pressed && styles.pressed]}
           >
