@@ -39,9 +39,7 @@ export function QueuedMaterialWorkCard({ action, onRetry, onReload }: QueuedMate
         </View>
         <View style={layout.row}>
           <View style={styles.dot} />
-          <FontScaleText numberOfLines={1} style={[type.body, layout.grow]}>
-            {name}
-          </FontScaleText>
+          <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>
           <FontScaleText style={type.strong}>{amount}</FontScaleText>
         </View>
         <View style={layout.row}>
