@@ -108,7 +108,7 @@ describe('by hand, on a small phone', () => {
     // The dialog is gone by the second tap, which must press nothing beneath it.
     await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).dblclick();
     expect(await phone.page.getByRole('heading', { name: 'Raportează o problemă' }).count()).toBe(0);
-    await text(/ · 1\d min la Bloc de locuințe Aviației/).waitFor();
+    await text(/ ·\s1\d min la Bloc de locuințe Aviației/).waitFor();
     expect(visits()).toEqual([]);
 
     phone.control.network.connect();

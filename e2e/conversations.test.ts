@@ -25,7 +25,7 @@ const arrived = () =>
 async function refreshUntil(label: string, count: number): Promise<void> {
   await until(async () => {
     await button('Actualizează conversația').click();
-    expect(await text(new RegExp(` · ${label}$`)).count()).toBe(count);
+    expect(await text(new RegExp(` ·\\s${label}$`)).count()).toBe(count);
   });
 }
 

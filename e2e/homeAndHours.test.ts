@@ -214,7 +214,7 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await phone.pass(HOUR);
   await part('tab-pontaj').click();
   await press('Am terminat');
-  await text(/· 2h \d+m la Bloc de locuințe Aviației\nResponsabilul verifică orele$/).waitFor();
+  await text(/·\s2h \d+m la Bloc de locuințe Aviației\nResponsabilul verifică orele$/).waitFor();
   control.permissions.setLocationServices(true);
   await part('tab-home').click();
   await heroSays('Responsabilul verifică orele');

@@ -38,7 +38,7 @@ function noteWhatIsSaid(): void {
     !element.closest('[aria-hidden=true], [inert]');
   const note = () => {
     for (const element of document.querySelectorAll('[dir=auto]')) {
-      const words = element.children.length === 0 && element.textContent.trim();
+      const words = element.children.length === 0 && element.textContent.replace(/\s+/g, ' ').trim();
       if (words && isShown(element)) said.add(`${location.pathname}: ${words}`);
     }
   };
