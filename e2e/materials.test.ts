@@ -1,3 +1,4 @@
+import { changeTask } from '@simulator/backend/rules/tasks/task';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
@@ -103,7 +104,8 @@ test('a request whose task went to somebody else while the phone was offline goe
   phone.control.network.disconnect();
   await press('Trimite cererea de materiale');
   await press('Gata');
-  phone.simulator.backend.change((db) => db.patch('tasks', task._id, { workerId: vasile }));
+  const now = phone.control.time.now();
+  phone.simulator.backend.change((db) => changeTask({ db, now }, db.get('tasks', task._id)!, { workerId: vasile }));
   phone.control.network.connect();
   await press('Corectează și trimite din nou');
   await press('Trimite cererea de materiale');
