@@ -78,13 +78,16 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
   );
 }
 
-/** Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. */
+/**
+ * Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. Whoever is back
+ * sooner than he left has corrected that himself.
+ */
 const isPassing = ({ from, end, visits }: Stretch, before?: Stretch, next?: Stretch) =>
   !!end &&
   isSameMoment(from, end.at) &&
   visits.every(({ witness }) => witness === 'kiosk') &&
   !isSameMoment(before?.end?.at ?? 0, from) &&
-  !isSameMoment(next?.from ?? 0, end.at);
+  !(next && next.from - end.at <= end.at - from);
 
 function eventsOf<Visit extends ToldVisit>(visits: readonly Visit[]): Event<Visit>[] {
   return [...visits]
