@@ -53,18 +53,20 @@ test('on leave nobody hears that he works, and fetching his tools is no visit', 
 });
 
 /** Whom the phone records alone, the office or a kiosk checks in on such a day: he has no button. */
-const callIn = async () => {
+const callIn = async (isOnLeave = false) => {
   await begin('semi_auto');
-  publish(WEEK.filter((day) => day !== weekdayOfKey(today())));
+  if (isOnLeave) pocket.backend.controls.giveLeaveDay({ workerId, dayKey: today() });
+  else publish(WEEK.filter((day) => day !== weekdayOfKey(today())));
   await pass(30);
   pocket.arrive();
 };
 
 test.each([
-  ['is online', () => undefined],
-  ['has no network', () => pocket.phone.network.disconnect()],
-])('on a free day whoever %s, says that he has finished, and stays on the site has one visit', async (_, begins) => {
-  await callIn();
+  ['on a free day', false, () => undefined],
+  ['on leave, and without a network', true, () => pocket.phone.network.disconnect()],
+])('whoever is called in %s, says that he has finished, and stays on the site has one visit', async (...day) => {
+  const [, isOnLeave, begins] = day;
+  await callIn(isOnLeave);
   begins();
   await press(projectId);
   await pass(3 * 60);
