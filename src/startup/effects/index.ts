@@ -2,6 +2,7 @@ import { stopCollectionWhenSignedOut } from './activityEffects';
 import { removePlainMedia } from './conversationEffects';
 import { DeepLinkIntake } from './deepLinks';
 import { removePlainPdf } from './documentEffects';
+import { bringAllFieldWork } from './fieldWorkEffects';
 import { forgetKioskRoster, watchNobodyAtKiosk } from './kioskEffects';
 import { runMobileAgent } from './mobileAgentCycle';
 import { followShiftNotices, followTray, presentNotices, registerForPush, wakeByPush } from './notificationEffects';
@@ -58,6 +59,7 @@ export function createStartupEffects(openMagicLink: (token: string) => void): St
     wakeByPush,
     registerForPush,
     runSafetyIncidents,
+    bringAllFieldWork,
     runMobileAgent,
     followShiftNotices,
     followTray,

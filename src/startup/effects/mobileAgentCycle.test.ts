@@ -36,18 +36,6 @@ test('the agent wakes at the start, when the network is back, and once more afte
   end({ status: 'no_session' });
   expect(await wakesAfter(0)).toBe(6);
   expect(await wakesAfter(0, false, true)).toBe(7);
-
-  // A phone that is new to a worker has hundreds of tasks to bring, a page with each wake.
-  const answer = (pull: object) => ({ status: 'completed', details: { pull } }) as never;
-  const page = (subjectHasMore: boolean) => answer({ status: 'ok', subjectSyncAvailable: true, subjectHasMore });
-  wake.mockResolvedValueOnce(page(true)).mockResolvedValueOnce(page(true));
-  wake.mockResolvedValueOnce(answer({ status: 'error' })).mockRejectedValueOnce(new Error('locked'));
-  wake.mockResolvedValueOnce(page(true)).mockResolvedValue(page(false));
-  expect(await wakesAfter(0)).toBe(7);
-  expect(await wakesAfter(35_000)).toBe(10);
-  expect(await wakesAfter(35_000)).toBe(11);
-  expect(await wakesAfter(35_000)).toBe(13);
-  expect(await wakesAfter(60_000)).toBe(13);
   stop!();
-  expect(await wakesAfter(60_000, false, true)).toBe(13);
+  expect(await wakesAfter(60_000)).toBe(7);
 });

@@ -41,7 +41,8 @@ export async function persistPulledPage(source: ConnectionSource, page: PulledPa
     }
     // A server that is switched off tells nothing of them.
     if (subjectSync && runtimeEnabled) {
-      await writeEntry(db, scope, 'field_subjects_left_v1', String(subjectSync.hasMore), receivedAt);
+      const leadsOn = subjectSync.hasMore && subjectSync.nextCursor !== subjectSync.fromCursor;
+      await writeEntry(db, scope, 'field_subjects_left_v1', String(leadsOn), receivedAt);
     }
     await writeEntry(db, scope, 'pull_negotiation_v2', JSON.stringify(negotiation), receivedAt);
     await writeEntry(db, scope, 'runtime_enabled_v2', String(runtimeEnabled), receivedAt);

@@ -67,11 +67,10 @@ test('the phone knows that the server has more of a worker’s subjects until th
     return store.hasFieldSubjectsLeft(ME);
   };
   expect(await store.hasFieldSubjectsLeft(ME)).toBe(false);
-  expect([await after('S', true), await after('S', false, false), await after('T', false)]).toEqual([
-    true,
-    true,
-    false,
-  ]);
+  expect([await after('S', true), await after('S', false, false)]).toEqual([true, true]);
+  expect([await after('T', false), await after('U', true)]).toEqual([false, true]);
+  // A page that leads nowhere is the last, whatever it says: the phone would ask for it for ever.
+  expect(await after('U', true)).toBe(false);
 });
 
 const withNew = (...commands: PulledPageInput['commands']) => ({ commands: [command('new'), ...commands] });
