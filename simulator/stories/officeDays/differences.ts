@@ -81,7 +81,14 @@ interface Notice {
   at: number;
 }
 
-/** Nobody is told to work on a day on which he does not. */
+/** What some notices say: so many days later he works, or does not. */
+const TOLD: Record<string, { days: number; works: boolean }> = {
+  'Programul a început': { days: 0, works: true },
+  'Mâine lucrezi': { days: 1, works: true },
+  'Mâine nu lucrezi': { days: 1, works: false },
+};
+
+/** Nobody is told to work on a day on which he does not, or to stay at home when he does. */
 export function findWrongPlans(truth: Truth, now: number, says: Says, notices: readonly Notice[]): string[] {
   const [today, tomorrow] = [0, 1].map((days) => addDaysToKey(toRomaniaDateKey(now), days)) as [string, string];
   const wrong: string[] = [];
@@ -90,9 +97,9 @@ export function findWrongPlans(truth: Truth, now: number, says: Says, notices: r
   const isExpected = hasToWork(truth, today) || truth.stays.length > 0;
   if (says.isAwaited && !isExpected) wrong.push('told to come to work');
   for (const { title, at } of notices) {
-    const days = { 'Programul a început': 0, 'Mâine lucrezi': 1 }[title];
-    const day = days !== undefined && addDaysToKey(toRomaniaDateKey(at), days);
-    if (day && !hasToWork(truth, day)) wrong.push(`"${title}" of ${day}`);
+    const told = TOLD[title];
+    const day = told && addDaysToKey(toRomaniaDateKey(at), told.days);
+    if (day && hasToWork(truth, day) !== told.works) wrong.push(`"${title}" of ${day}`);
   }
   return wrong;
 }
