@@ -1,6 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import {
   Animated,
+  FlatList,
+  type FlatListProps,
   KeyboardAvoidingView,
   Modal,
   Pressable,
@@ -16,7 +18,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
-import { TITLE_SCALE } from './pageStyles';
+import { SCREENS_MOUNTED, TITLE_SCALE } from './pageStyles';
 import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 import { useDownwardSwipe } from './useDownwardSwipe';
@@ -30,9 +32,14 @@ interface WorkerSheetProps {
   dark?: boolean;
   /** A fixed height with a scrolling body, in place of a sheet as high as its content. */
   scrollable?: boolean;
+  /** The body in place of the children, which then stand still above it. Only what is seen of it is mounted. */
+  list?: SheetList;
   /** Stays in sight below the scrolling body. */
   footer?: ReactNode;
 }
+
+// biome-ignore lint/suspicious/noExplicitAny: whoever gives the rows draws them
+type SheetList = Pick<FlatListProps<any>, 'data' | 'keyExtractor' | 'renderItem' | 'ListEmptyComponent'>;
 
 const SheetScroll = createContext<(y: number) => void>(() => undefined);
 
@@ -54,7 +61,8 @@ function OpenSheet({
   onClose,
   children,
   dark = false,
-  scrollable = false,
+  list,
+  scrollable = !!list,
   footer,
 }: Omit<WorkerSheetProps, 'visible'>) {
   const { copy } = useMobileCopy();
@@ -86,6 +94,14 @@ function OpenSheet({
 
   const slide = opening.interpolate({ inputRange: [0, 1], outputRange: [height, 0] });
   const clearance = { paddingBottom: Math.max(16, insets.bottom) + 8 };
+  const body = {
+    ...swipe.scrollProps,
+    bounces: false,
+    keyboardShouldPersistTaps: 'handled' as const,
+    showsVerticalScrollIndicator: false,
+    style: scrollable ? styles.fill : styles.fit,
+    contentContainerStyle: [styles.body, footer ? styles.aboveFooter : clearance],
+  };
 
   return (
     <View style={styles.window}>
@@ -126,17 +142,16 @@ function OpenSheet({
               <Icon name="close" size={24} color={INK_SURFACES.textMuted} />
             </Pressable>
           </View>
-          <ScrollView
-            ref={content}
-            {...swipe.scrollProps}
-            bounces={false}
-            keyboardShouldPersistTaps="handled"
-            showsVerticalScrollIndicator={false}
-            style={scrollable ? styles.fill : styles.fit}
-            contentContainerStyle={[styles.body, footer ? styles.aboveFooter : clearance]}
-          >
-            <SheetScroll value={scrollTo}>{children}</SheetScroll>
-          </ScrollView>
+          {list ? (
+            <>
+              <View style={styles.aboveList}>{children}</View>
+              <FlatList {...body} {...list} windowSize={SCREENS_MOUNTED} />
+            </>
+          ) : (
+            <ScrollView ref={content} {...body}>
+              <SheetScroll value={scrollTo}>{children}</SheetScroll>
+            </ScrollView>
+          )}
           {footer && <View style={[styles.footer, clearance]}>{footer}</View>}
         </Animated.View>
       </KeyboardAvoidingView>
@@ -176,6 +191,7 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   fit: { flexGrow: 0, flexShrink: 1 },
   body: { paddingHorizontal: 20, paddingTop: 8 },
+  aboveList: { paddingHorizontal: 20, paddingVertical: 8 },
   aboveFooter: { paddingBottom: 16 },
   footer: {
     gap: 8,

@@ -40,5 +40,8 @@ export const layout = StyleSheet.create({
 /** Above this font scale, what stands side by side no longer fits. */
 export const LARGE_FONT_SCALE = 1.3;
 
+/** Of a long list whose rows cost something to draw: the screen that is seen, and two on either side. */
+export const SCREENS_MOUNTED = 5;
+
 /** The largest titles need not grow as far as the texts that have to be read. */
 export const TITLE_SCALE = 1.5;

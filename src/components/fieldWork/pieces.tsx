@@ -6,6 +6,7 @@ import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
+import { ChoiceFromList, type ChoicesProps } from './ChoiceFromList';
 
 /** A Romanian text, looked up where it is shown. */
 export interface DetailMessage {
@@ -79,15 +80,11 @@ export function Heading({ text }: { text: string }) {
   );
 }
 
-interface ChoicesProps<Value> {
-  label?: string;
-  options: readonly { value: Value; text: string; isWarning?: boolean; accessibilityLabel?: string }[];
-  chosen: Value;
-  onChoose(value: Value): void;
-  isDisabled?: boolean;
-}
+/** More are chosen from a list. */
+export const MOST_CHIPS = 12;
 
-export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = false }: ChoicesProps<Value>) {
+export function Choices<Value>(choice: ChoicesProps<Value>) {
+  const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const { chips, chip, selectedChip } = materialSheetStyles;
   return (
     <View
@@ -96,25 +93,29 @@ export function Choices<Value>({ label, options, chosen, onChoose, isDisabled = 
       style={[fieldLayout.group, isDisabled && styles.disabled]}
     >
       {!!label && <FieldLabel text={label} />}
-      <View style={chips}>
-        {options.map(({ value, text, isWarning, accessibilityLabel = text }) => (
-          <Pressable
-            key={String(value)}
-            accessibilityRole="radio"
-            accessibilityLabel={accessibilityLabel}
-            aria-checked={value === chosen}
-            disabled={isDisabled}
-            onPress={() => onChoose(value)}
-            style={({ pressed }) => [
-              chip,
-              value === chosen && (isWarning ? styles.warningChip : selectedChip),
-              pressed && layout.pressed,
-            ]}
-          >
-            <FontScaleText style={[type.body, type.centred]}>{text}</FontScaleText>
-          </Pressable>
-        ))}
-      </View>
+      {options.length > MOST_CHIPS ? (
+        <ChoiceFromList {...choice} />
+      ) : (
+        <View style={chips}>
+          {options.map(({ value, text, isWarning, accessibilityLabel = text }) => (
+            <Pressable
+              key={String(value)}
+              accessibilityRole="radio"
+              accessibilityLabel={accessibilityLabel}
+              aria-checked={value === chosen}
+              disabled={isDisabled}
+              onPress={() => onChoose(value)}
+              style={({ pressed }) => [
+                chip,
+                value === chosen && (isWarning ? styles.warningChip : selectedChip),
+                pressed && layout.pressed,
+              ]}
+            >
+              <FontScaleText style={[type.body, type.centred]}>{text}</FontScaleText>
+            </Pressable>
+          ))}
+        </View>
+      )}
     </View>
   );
 }

@@ -1,13 +1,5 @@
 import { type ReactNode, useRef } from 'react';
-import {
-  type LayoutChangeEvent,
-  Pressable,
-  ScrollView,
-  StyleSheet,
-  TextInput,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import { type LayoutChangeEvent, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
@@ -57,43 +49,6 @@ export function WorkerListHeader({ title, subtitle, action, onBack = goBack, bac
         </FontScaleText>
       </View>
       <AuroraRule />
-    </View>
-  );
-}
-
-interface WorkerSearchFieldProps {
-  value: string;
-  onChangeText: (text: string) => void;
-  placeholder: string;
-}
-
-export function WorkerSearchField({ value, onChangeText, placeholder }: WorkerSearchFieldProps) {
-  const { copy } = useMobileCopy();
-  return (
-    <View style={styles.search}>
-      <Icon name="search-outline" size={20} color={INK_SURFACES.textFaint} />
-      <TextInput
-        accessibilityLabel={placeholder}
-        autoCapitalize="none"
-        autoCorrect={false}
-        onChangeText={onChangeText}
-        placeholder={placeholder}
-        placeholderTextColor={INK_SURFACES.textFaint}
-        returnKeyType="search"
-        selectionColor={GN_ACCENTS.steel}
-        style={styles.searchInput}
-        value={value}
-      />
-      {value !== '' && (
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={copy('Șterge căutarea')}
-          onPress={() => onChangeText('')}
-          style={styles.clear}
-        >
-          <Icon name="close-circle" size={19} color={INK_SURFACES.textMuted} />
-        </Pressable>
-      )}
     </View>
   );
 }
@@ -208,25 +163,6 @@ const styles = StyleSheet.create({
     color: INK_SURFACES.textMuted,
     marginTop: 6,
   },
-  search: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    paddingLeft: 16,
-    borderRadius: 16,
-    borderWidth: 1,
-    borderColor: INK_SURFACES.surfaceHair,
-    backgroundColor: INK_SURFACES.surface,
-  },
-  searchInput: {
-    flex: 1,
-    minHeight: 50,
-    minWidth: 0,
-    paddingHorizontal: 12,
-    fontFamily: FONTS.regular,
-    fontSize: 14,
-    color: INK_SURFACES.text,
-  },
-  clear: { minWidth: 48, minHeight: 48, alignItems: 'center', justifyContent: 'center' },
   filters: { flexGrow: 0 },
   filterRow: { gap: 8 },
   pill: {

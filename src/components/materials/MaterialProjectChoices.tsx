@@ -3,6 +3,8 @@ import { useMobileCopy } from '@/i18n';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { INK_SURFACES } from '@/theme/ink';
 import { Button } from '../Button';
+import { ChoiceFromList } from '../fieldWork/ChoiceFromList';
+import { MOST_CHIPS } from '../fieldWork/pieces';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { MaterialChip } from './MaterialChip';
@@ -51,7 +53,15 @@ export function MaterialProjectChoices({ state, selectedId, onSelect, onViewProj
           )}
         </FontScaleText>
       )}
-      {isReady && (
+      {isReady && projects.length > MOST_CHIPS && (
+        <ChoiceFromList
+          chosen={selectedId}
+          label={copy('Alege locația')}
+          onChoose={onSelect}
+          options={projects.map(({ id, name }) => ({ value: id, text: name }))}
+        />
+      )}
+      {isReady && projects.length <= MOST_CHIPS && (
         <View style={styles.chips}>
           {projects.map(({ id, name }) => (
             <MaterialChip

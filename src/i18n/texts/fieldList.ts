@@ -126,6 +126,8 @@ export const fieldListTexts = {
   'Blocajul este salvat pe telefon.': 'The blocker is saved on the phone.',
   'De verificat': 'To review',
   'De verificat ({{count}})': 'To review ({{count}})',
+  'Alege din listă': 'Choose from the list',
+  'Caută în listă': 'Search the list',
   'Caută în lucrări și cereri': 'Search tasks and requests',
   'De verificat · {{count}}': 'To review · {{count}}',
   'Raportează problemă': 'Report a problem',

@@ -6,22 +6,42 @@ import { InkGlow } from '@/components/InkGlow';
 import { layout } from '@/components/pageStyles';
 import { GN_ACCENTS } from '@/theme/ink';
 
-interface FieldPageProps {
+interface FieldFrameProps {
   header: ReactNode;
   /** Stays in view with the header: it answers a press that may be far down the page. */
   message?: DetailMessage | null;
-  /** Each new one brings the top of the page back into view, where it is told what became of a press. */
-  answeredAtTop?: object | null;
-  refreshControl?: ReactElement<RefreshControlProps>;
   children: ReactNode;
 }
 
-export function FieldPage({ header, message, answeredAtTop, refreshControl, children }: FieldPageProps) {
+interface FieldPageProps extends FieldFrameProps {
+  /** Each new one brings the top of the page back into view, where it is told what became of a press. */
+  answeredAtTop?: object | null;
+  refreshControl?: ReactElement<RefreshControlProps>;
+}
+
+export function FieldPage({ answeredAtTop, refreshControl, children, ...frame }: FieldPageProps) {
   const page = useRef<ScrollView>(null);
   useEffect(() => {
     if (answeredAtTop) page.current?.scrollTo({ y: 0, animated: false });
   }, [answeredAtTop]);
-  const { top, bottom } = useSafeAreaInsets();
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <FieldFrame {...frame}>
+      <ScrollView
+        ref={page}
+        contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }]}
+        keyboardShouldPersistTaps="handled"
+        refreshControl={refreshControl}
+      >
+        {children}
+      </ScrollView>
+    </FieldFrame>
+  );
+}
+
+/** For a page whose content scrolls by itself, as a long list does. */
+export function FieldFrame({ header, message, children }: FieldFrameProps) {
+  const { top } = useSafeAreaInsets();
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
       <View pointerEvents="none" style={styles.glow}>
@@ -33,14 +53,7 @@ export function FieldPage({ header, message, answeredAtTop, refreshControl, chil
           <MessageBanner message={message} />
         </View>
       )}
-      <ScrollView
-        ref={page}
-        contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }]}
-        keyboardShouldPersistTaps="handled"
-        refreshControl={refreshControl}
-      >
-        {children}
-      </ScrollView>
+      {children}
     </KeyboardAvoidingView>
   );
 }

@@ -15,7 +15,7 @@ import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/brid
 import { useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
-import { FieldPage } from '../fieldWork/FieldPage';
+import { FieldFrame, FieldPage } from '../fieldWork/FieldPage';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { MaterialUseSheet } from './forms/MaterialUseSheet';
@@ -62,80 +62,86 @@ function Materials() {
   const { copy } = useMobileCopy();
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
-  const { queued, opening, receipt, refreshes, refreshLists, requests, noteList } = screen;
+  const { queued, receipt, refreshes, refreshLists, requests, noteList } = screen;
+  const [requestProps, useProps] = [screen.formProps('request'), screen.formProps('use')];
+  const above = (
+    <>
+      <View style={fieldLayout.group}>
+        <Button
+          icon="add"
+          size="lg"
+          label={copy('Cerere nouă')}
+          accessibilityLabel={copy('Cerere nouă de materiale')}
+          onPress={screen.openRequest}
+        />
+        <Button
+          icon="hammer-outline"
+          variant="secondary"
+          label={copy('Am folosit material')}
+          onPress={screen.openUse}
+        />
+      </View>
+      {queued.state === 'ready' && (
+        <View style={fieldLayout.group}>
+          <SectionLabel title={copy('Pe telefon')} />
+          {queued.answer?.map((action) => (
+            <QueuedMaterialWorkCard
+              key={action.operationId}
+              action={action}
+              onRetry={retryMobileAgentRelease1FieldAction}
+              onReload={queued.refresh}
+            />
+          ))}
+        </View>
+      )}
+      {screen.isCutOff && (
+        <CopyText accessibilityLiveRegion="polite" style={type.muted}>
+          Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
+        </CopyText>
+      )}
+      {screen.isListMissing && <HistoryError error={null} onRetry={refreshLists} />}
+    </>
+  );
+  const below = (
+    <>
+      <SiteDeliveriesSection
+        refreshKey={refreshes}
+        onState={noteList}
+        includeMine={requests === 'ready'}
+        onReceived={refreshLists}
+        onConfirmRequest={receipt.openReceipt}
+        counted={receipt.counted}
+      />
+      <MyRequestsSection refreshKey={screen.ownListsKey} onState={noteList} />
+      {requests === 'error' && (
+        <WorkerMaterialHistory
+          hasLocalRequests={queued.state !== 'empty'}
+          confirmingId={receipt.confirmingId}
+          onConfirm={receipt.openReceipt}
+          renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
+        />
+      )}
+      <MyConsumptionSection refreshKey={screen.ownListsKey} onState={noteList} />
+    </>
+  );
   return (
     <>
-      <FieldPage
+      <FieldFrame
         header={<Header />}
         message={receipt.error && !receipt.request ? { kind: 'error', text: receipt.error } : null}
-        refreshControl={
-          <RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} tintColor={GN_ACCENTS.steel} />
-        }
       >
-        <View style={fieldLayout.group}>
-          <Button
-            icon="add"
-            size="lg"
-            label={copy('Cerere nouă')}
-            accessibilityLabel={copy('Cerere nouă de materiale')}
-            onPress={screen.openRequest}
-          />
-          <Button
-            icon="hammer-outline"
-            variant="secondary"
-            label={copy('Am folosit material')}
-            onPress={screen.openUse}
-          />
-        </View>
-        {queued.state === 'ready' && (
-          <View style={fieldLayout.group}>
-            <SectionLabel title={copy('Pe telefon')} />
-            {queued.answer?.map((action) => (
-              <QueuedMaterialWorkCard
-                key={action.operationId}
-                action={action}
-                onRetry={retryMobileAgentRelease1FieldAction}
-                onReload={queued.refresh}
-              />
-            ))}
-          </View>
-        )}
-        {screen.isCutOff && (
-          <CopyText accessibilityLiveRegion="polite" style={type.muted}>
-            Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
-          </CopyText>
-        )}
-        {screen.isListMissing && <HistoryError error={null} onRetry={refreshLists} />}
-        <ApproveRequestsSection refreshKey={refreshes} onState={noteList} />
-        <SiteDeliveriesSection
-          refreshKey={refreshes}
+        <ApproveRequestsSection
+          above={above}
+          below={below}
           onState={noteList}
-          includeMine={requests === 'ready'}
-          onReceived={refreshLists}
-          onConfirmRequest={receipt.openReceipt}
-          counted={receipt.counted}
+          refreshControl={
+            <RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} tintColor={GN_ACCENTS.steel} />
+          }
+          refreshKey={refreshes}
         />
-        <MyRequestsSection refreshKey={screen.ownListsKey} onState={noteList} />
-        {requests === 'error' && (
-          <WorkerMaterialHistory
-            hasLocalRequests={queued.state !== 'empty'}
-            confirmingId={receipt.confirmingId}
-            onConfirm={receipt.openReceipt}
-            renderRequest={(row, details) => <RequestCard request={row}>{details}</RequestCard>}
-          />
-        )}
-        <MyConsumptionSection refreshKey={screen.ownListsKey} onState={noteList} />
-      </FieldPage>
-      <RequestSheet
-        form={screen.requestForm}
-        visible={isFocused && opening?.sheet === 'request'}
-        onClose={screen.closeSheet}
-      />
-      <MaterialUseSheet
-        form={screen.usageForm}
-        visible={isFocused && opening?.sheet === 'use'}
-        onClose={screen.closeSheet}
-      />
+      </FieldFrame>
+      <RequestSheet {...requestProps} visible={isFocused && requestProps.isOpen} onClose={screen.closeSheet} />
+      <MaterialUseSheet {...useProps} visible={isFocused && useProps.isOpen} onClose={screen.closeSheet} />
       <ReceiptSheet form={receipt} isShown={isFocused} />
     </>
   );

@@ -11,8 +11,6 @@ import type { ReadState } from '@/services/foundation/readState';
 import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
 import { drainPendingSubmissions } from '@/services/submissions';
 import { trimmedOrNull } from '@/utils/plainData';
-import { useRequestForm } from './forms/useRequestForm';
-import { useUsageForm } from './forms/useUsageForm';
 import { useReceiptForm } from './receipt/useReceiptForm';
 
 type ServerList = 'requests' | 'approvals' | 'deliveries' | 'uses';
@@ -57,8 +55,6 @@ export function useMaterialsScreen() {
     preset: opening?.sheet === sheet ? opening.preset : null,
     onSaved: () => void reload().then(exchange).then(refreshLists),
   });
-  const requestForm = useRequestForm(formProps('request'));
-  const usageForm = useUsageForm(formProps('use'));
   const receipt = useReceiptForm(refreshLists);
 
   useEffect(() => {
@@ -97,9 +93,7 @@ export function useMaterialsScreen() {
     /** What was not read yet must not look as if there were nothing. */
     isCutOff: [requests, ...Object.values(others)].includes('offline'),
     isListMissing: Object.values(others).includes('error'),
-    opening,
-    requestForm,
-    usageForm,
+    formProps,
     receipt,
     openRequest: () => openSheet('request', null),
     openUse: () => openSheet('use', { projectId, taskId }),

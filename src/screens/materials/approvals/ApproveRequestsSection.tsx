@@ -1,37 +1,65 @@
-import { View } from 'react-native';
+import type { ReactElement } from 'react';
+import { FlatList, type RefreshControlProps, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
-import { type } from '@/components/pageStyles';
+import { SCREENS_MOUNTED, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
+import { useEntered } from '@/hooks/useEntered';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
-import { isUrgent, LONGEST_REASON, type RequestToApprove } from '@/services/materials/approvals';
+import { isUrgent, LONGEST_REASON, type RequestToApprove, SHORTEST_REASON } from '@/services/materials/approvals';
 import { TONES } from '@/theme/ink';
-import { type Approvals, type ApprovalsOptions, useApprovals } from './useApprovals';
+import { type Approvals, type ApprovalsOptions, REJECTION_FORM, useApprovals } from './useApprovals';
 
-/** The requests of the site that the worker decides. Online only; nothing is shown to whoever decides none. */
-export function ApproveRequestsSection(options: ApprovalsOptions) {
+interface ApproveRequestsSectionProps extends ApprovalsOptions {
+  /** What else is on the page, above these requests and below them. */
+  above?: ReactElement;
+  below?: ReactElement;
+  refreshControl?: ReactElement<RefreshControlProps>;
+}
+
+/**
+ * The requests that the worker decides, on the page that scrolls with them: a chief may have hundreds, of which only those
+ * that he sees are mounted. Online only; nothing is shown to whoever decides none.
+ */
+export function ApproveRequestsSection({ above, below, refreshControl, ...options }: ApproveRequestsSectionProps) {
   const { copy } = useMobileCopy();
+  const { bottom } = useSafeAreaInsets();
   const approvals = useApprovals(options);
-  const { list, outcome } = approvals;
-  const told = outcome && (
-    <FontScaleText accessibilityLiveRegion="polite" style={outcome.kind === 'error' ? type.warning : type.body}>
-      {copy(outcome.text, outcome.params)}
-    </FontScaleText>
-  );
-  if (!list?.rows.length) return told;
-  const count = `${list.rows.length}${list.partial ? '+' : ''}`;
+  const { rows, waitingCount, isPartial, outcome } = approvals;
+  const count = `${waitingCount}${isPartial ? '+' : ''}`;
   return (
-    <View accessibilityLabel={copy('De aprobat')} style={fieldLayout.group}>
-      <SectionLabel title={copy('De aprobat · {{count}}', { count })} />
-      {told}
-      {list.rows.map((row) => (
-        <ApprovalCard key={row.requestId} row={row} approvals={approvals} />
-      ))}
-      {list.partial && <CopyText style={type.small}>Sunt afișate primele cereri de pe fiecare șantier.</CopyText>}
-    </View>
+    <FlatList
+      contentContainerStyle={[fieldLayout.page, { gap: 0, paddingTop: 8, paddingBottom: bottom + 32 }]}
+      data={rows}
+      keyboardShouldPersistTaps="handled"
+      keyExtractor={({ requestId }) => requestId}
+      ListHeaderComponent={
+        <View style={styles.above}>
+          {above}
+          {waitingCount > 0 && <SectionLabel title={copy('De aprobat · {{count}}', { count })} />}
+          {outcome && (
+            <FontScaleText accessibilityLiveRegion="polite" style={outcome.kind === 'error' ? type.warning : type.body}>
+              {copy(outcome.text, outcome.params)}
+            </FontScaleText>
+          )}
+        </View>
+      }
+      ListFooterComponent={
+        <View style={styles.below}>
+          {waitingCount > 0 && isPartial && (
+            <CopyText style={type.small}>Sunt afișate primele cereri de pe fiecare șantier.</CopyText>
+          )}
+          {below}
+        </View>
+      }
+      refreshControl={refreshControl}
+      renderItem={({ item }) => (approvals.isWaiting(item) ? <ApprovalCard row={item} approvals={approvals} /> : null)}
+      windowSize={SCREENS_MOUNTED}
+    />
   );
 }
 
@@ -45,7 +73,7 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
   );
   const facts = [row.projectName, row.taskTitle, row.requesterName].filter(Boolean);
   return (
-    <View style={fieldLayout.card}>
+    <View style={[fieldLayout.card, styles.card]}>
       <FontScaleText style={type.strong}>
         {asked.join(', ')}
         {moreLines > 0 && ` ${copy('și încă {{count}}', { count: moreLines })}`}
@@ -60,27 +88,7 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
         )}
       </FontScaleText>
       {row.yours && <CopyText style={type.muted}>Cererea ta o aprobă altcineva.</CopyText>}
-      {!row.yours && approvals.rejectingId === requestId && (
-        <>
-          <TextField
-            accessibilityLabel={copy('Motivul respingerii')}
-            placeholder={copy('De ce o respingi? (o vede cine a cerut)')}
-            maxLength={LONGEST_REASON}
-            multiline
-            value={approvals.reason}
-            onChangeText={approvals.setReason}
-          />
-          <View style={pair}>
-            <Button label={copy('Renunță')} onPress={approvals.cancelRejection} isHalf variant="outline" />
-            <Button
-              label={copy('Respinge')}
-              isDisabled={!approvals.canReject}
-              onPress={() => approvals.act(row, 'reject')}
-              isHalf
-            />
-          </View>
-        </>
-      )}
+      {!row.yours && approvals.rejectingId === requestId && <Rejection row={row} approvals={approvals} />}
       {!row.yours && approvals.rejectingId !== requestId && (
         <View style={pair}>
           <Button
@@ -93,7 +101,7 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
           <Button
             label={copy(sendingId === requestId ? 'Se trimite…' : 'Aprobă')}
             isDisabled={sendingId !== null}
-            onPress={() => approvals.act(row, 'approve')}
+            onPress={() => approvals.act(row)}
             isHalf
           />
         </View>
@@ -101,3 +109,41 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
     </View>
   );
 }
+
+/** What he types is drawn here alone. */
+function Rejection({ row, approvals }: { row: RequestToApprove; approvals: Approvals }) {
+  const { copy } = useMobileCopy();
+  const [reason, setReason] = useEntered(REJECTION_FORM, row.requestId, '');
+  const given = reason.trim();
+  const giveUp = () => {
+    setReason('');
+    approvals.cancelRejection();
+  };
+  return (
+    <>
+      <TextField
+        accessibilityLabel={copy('Motivul respingerii')}
+        placeholder={copy('De ce o respingi? (o vede cine a cerut)')}
+        maxLength={LONGEST_REASON}
+        multiline
+        value={reason}
+        onChangeText={setReason}
+      />
+      <View style={fieldLayout.pair}>
+        <Button label={copy('Renunță')} onPress={giveUp} isHalf variant="outline" />
+        <Button
+          label={copy('Respinge')}
+          isDisabled={given.length < SHORTEST_REASON || approvals.sendingId !== null}
+          onPress={() => approvals.act(row, given)}
+          isHalf
+        />
+      </View>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  above: { gap: 18, paddingBottom: 10 },
+  card: { marginBottom: 10 },
+  below: { gap: 18, paddingTop: 8 },
+});

@@ -1,81 +1,90 @@
 import { useEffect, useState } from 'react';
 import { useDecisions } from '@/hooks/fieldWork/useDecisions';
-import { useEntered } from '@/hooks/useEntered';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import {
   DECISION_ERRORS,
   type Decision,
   decideRequest,
   loadRequestsToApprove,
   type RequestToApprove,
-  SHORTEST_REASON,
 } from '@/services/materials/approvals';
+import { isCompleteOwner } from '@/store/authStore';
 import type { NoteList } from '../useMaterialsScreen';
 
 export interface ApprovalsOptions {
   /** Each change reloads the list. */
   refreshKey?: number;
   onState?: NoteList;
-  /** Follows each accepted decision. */
-  onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
   decideRequest?: typeof decideRequest;
 }
+
+/** Of the reason, one for each request. */
+export const REJECTION_FORM = 'request_rejection';
 
 const DECIDED: Record<Decision, string> = {
   approve: 'Aprobată. {{name}} vede pe telefon că cererea merge mai departe.',
   reject: 'Respinsă. {{name}} vede motivul pe telefon.',
 };
 
+const NONE: never[] = [];
+
 export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
-  const { refreshKey, onState, onDecided, loadRows = loadRequestsToApprove } = options;
+  const { refreshKey, onState, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: send = decideRequest } = options;
   const { session } = useWorkerSession();
-  const { answer, state, refresh, amend } = useRead(JSON.stringify(session), () => loadRows(session), {
+  const { answer, state, refresh } = useRead(JSON.stringify(session), () => loadRows(session), {
     again: refreshKey,
     isPaused: !usePhoneIsOnline(),
   });
   useEffect(() => onState?.('approvals', state), [onState, state]);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
-  const [reason, setReason] = useEntered('request_rejection', rejectingId, '');
+  const [decided, setDecided] = useState<readonly RequestToApprove[]>([]);
+  const waiting = answer?.rows.filter((row) => !decided.includes(row)) ?? [];
   const { busyId, message, setMessage, decide } = useDecisions({
-    isOpen: (id) => !!answer?.rows.some(({ requestId }) => requestId === id),
-    refresh,
+    isOpen: (id) => waiting.some(({ requestId }) => requestId === id),
+    refresh: (decidedId) => (decidedId === null || isLastKnown(decidedId) ? refresh() : undefined),
   });
 
-  const act = ({ requestId, updatedAt, requesterName: name }: RequestToApprove, decision: Decision) =>
-    decide(requestId, DECISION_ERRORS, async () => {
-      await send(session, decision, {
-        requestId,
-        expectedUpdatedAt: updatedAt,
-        ...(decision === 'reject' && { reason: reason.trim() }),
-      });
-      // The reason that he is writing for another request stays.
-      if (requestId === rejectingId) cancelRejection();
-      amend((list) => list && { ...list, rows: list.rows.filter((row) => row.requestId !== requestId) });
-      onDecided?.();
-      return { text: DECIDED[decision], params: { name } };
-    });
-
-  function cancelRejection(): void {
-    setReason('');
-    setRejectingId(null);
+  /** Of a site of which the server has told only the first. */
+  function isLastKnown(id: string): boolean {
+    const site = answer?.rows.find(({ requestId }) => requestId === id)?.projectName;
+    return !!answer?.partial && !waiting.some(({ requestId, projectName }) => requestId !== id && projectName === site);
   }
 
+  /** Without a reason it is approved. */
+  const act = (row: RequestToApprove, reason?: string) => {
+    const { requestId, updatedAt, requesterName: name } = row;
+    const decision: Decision = reason === undefined ? 'approve' : 'reject';
+    return decide(requestId, DECISION_ERRORS, async () => {
+      await send(session, decision, { requestId, expectedUpdatedAt: updatedAt, ...(reason && { reason }) });
+      // The reason that he is writing for another request stays.
+      if (isCompleteOwner(session)) {
+        const { companyId, workerId } = session;
+        EnteredDraft.of({ companyId, workerId, form: REJECTION_FORM, subject: requestId }).clear();
+      }
+      setRejectingId((id) => (id === requestId ? null : id));
+      setDecided((rows) => [...rows, row]);
+      return { text: DECIDED[decision], params: { name } };
+    });
+  };
+
   return {
-    list: answer,
+    /** With those that he has decided since: a list whose rows change places has to measure all of them anew. */
+    rows: answer?.rows ?? NONE,
+    waitingCount: waiting.length,
+    isPartial: answer?.partial ?? false,
+    isWaiting: (row: RequestToApprove) => !decided.includes(row),
     outcome: message,
     sendingId: busyId,
     rejectingId,
-    reason,
-    setReason,
-    canReject: reason.trim().length >= SHORTEST_REASON && busyId === null,
     act,
-    cancelRejection,
+    cancelRejection: () => setRejectingId(null),
     beginRejection(requestId: string): void {
       setMessage(null);
       setRejectingId(requestId);

@@ -14,7 +14,7 @@ import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
 import { useMobileCopy } from '@/i18n';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { TONES } from '@/theme/ink';
-import type { useMaterialForm } from './useMaterialForm';
+import type { MaterialFormProps, useMaterialForm } from './useMaterialForm';
 
 type DraftProps = { draft: Pick<OpenMaterialDraft<MaterialDraft>, 'value' | 'error'> & { editor: { retry(): void } } };
 type FormProps = { form: ReturnType<typeof useMaterialForm> };
@@ -26,6 +26,13 @@ interface FormSheetProps extends SendPartProps {
   savedTitle: string;
   savedText: string;
   children: ReactNode;
+}
+
+/** What a letter changes is drawn again: the form belongs to its sheet, and not to the page behind it. */
+export interface MaterialSheetProps extends MaterialFormProps {
+  /** An open form waits unseen while another screen is in front. */
+  visible: boolean;
+  onClose(): void;
 }
 
 /** The sheet of one form, whose children stand in it once the draft is loaded. */

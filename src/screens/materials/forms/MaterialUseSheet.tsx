@@ -12,21 +12,15 @@ import { amountWords } from '@/services/materials/amountWords';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { FormSheet, SiteChips, TaskChips } from './FormParts';
-import type { UsageForm } from './useUsageForm';
+import { FormSheet, type MaterialSheetProps, SiteChips, TaskChips } from './FormParts';
+import { type UsageForm, useUsageForm } from './useUsageForm';
 
-interface MaterialUseSheetProps {
-  form: UsageForm;
-  visible: boolean;
-  onClose(): void;
-}
-
-export function MaterialUseSheet(sheet: MaterialUseSheetProps) {
-  const { form, onClose } = sheet;
+export function MaterialUseSheet({ visible, onClose, ...props }: MaterialSheetProps) {
+  const form = useUsageForm(props);
   const { value } = form.draft;
   return (
     <FormSheet
-      {...sheet}
+      {...{ form, visible, onClose }}
       title="Am folosit material"
       savedTitle="Am notat"
       savedText="E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează."

@@ -9,24 +9,18 @@ import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { LONGEST_NOTES, type MaterialRequestDraft, URGENCIES } from '@/services/materials/drafts/requestDraft';
-import { FormSheet, SiteChips, TaskChips } from './FormParts';
+import { FormSheet, type MaterialSheetProps, SiteChips, TaskChips } from './FormParts';
 import { unitsFor } from './formRules';
-import type { RequestForm } from './useRequestForm';
+import { type RequestForm, useRequestForm } from './useRequestForm';
 
 const URGENCY_WORDS = { normal: 'Normal', urgent: 'Urgent', critical: 'Critic' };
 
-interface RequestSheetProps {
-  form: RequestForm;
-  visible: boolean;
-  onClose(): void;
-}
-
-export function RequestSheet(sheet: RequestSheetProps) {
-  const { form, onClose } = sheet;
+export function RequestSheet({ visible, onClose, ...props }: MaterialSheetProps) {
+  const form = useRequestForm(props);
   const { value } = form.draft;
   return (
     <FormSheet
-      {...sheet}
+      {...{ form, visible, onClose }}
       title="Cerere nouă"
       savedTitle="Salvată pe telefon"
       savedText="Cererea este salvată pe telefon și se trimite automat. Nu avem încă confirmarea primirii."

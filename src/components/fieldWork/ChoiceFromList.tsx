@@ -1,0 +1,87 @@
+import { useMemo, useState } from 'react';
+import { Keyboard, StyleSheet, View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import { matchesWorkerSearch } from '@/utils/workerSearch';
+import { Button } from '../Button';
+import { ChoiceRow } from '../ChoiceRow';
+import { WorkerSearchField } from '../list/WorkerSearchField';
+import { type } from '../pageStyles';
+import { CopyText } from '../text';
+import { WorkerSheet } from '../WorkerSheet';
+
+export interface Choice<Value> {
+  value: Value;
+  text: string;
+  isWarning?: boolean;
+  accessibilityLabel?: string;
+}
+
+export interface ChoicesProps<Value> {
+  label?: string;
+  options: readonly Choice<Value>[];
+  chosen: Value;
+  onChoose(value: Value): void;
+  isDisabled?: boolean;
+}
+
+/** For more choices than anybody reads through: a form draws only the chosen one, and the others stand in a list behind it. */
+export function ChoiceFromList<Value>({ label, options, chosen, onChoose, isDisabled }: ChoicesProps<Value>) {
+  const { copy } = useMobileCopy();
+  const [isOpen, setOpen] = useState(false);
+  const [search, setSearch] = useState('');
+  const found = useMemo(() => options.filter(({ text }) => matchesWorkerSearch(search, [text])), [options, search]);
+  const prompt = label || copy('Alege din listă');
+  const chosenText = options.find(({ value }) => value === chosen)?.text;
+  const open = () => {
+    Keyboard.dismiss();
+    setSearch('');
+    setOpen(true);
+  };
+  const choose = (value: Value) => {
+    onChoose(value);
+    setOpen(false);
+  };
+  return (
+    <>
+      <Button
+        accessibilityLabel={prompt}
+        accessibilityValue={{ text: chosenText }}
+        icon="list-outline"
+        isDisabled={isDisabled}
+        label={chosenText ?? prompt}
+        onPress={open}
+        style={styles.field}
+        variant="secondary"
+      />
+      <WorkerSheet
+        dark
+        list={{
+          data: found,
+          keyExtractor: ({ value }: Choice<Value>) => String(value),
+          ListEmptyComponent: <CopyText style={type.body}>Niciun rezultat</CopyText>,
+          renderItem: ({ item }: { item: Choice<Value> }) => (
+            <View style={styles.row}>
+              <ChoiceRow
+                accessibilityLabel={item.accessibilityLabel}
+                isChosen={item.value === chosen}
+                kind="radio"
+                label={item.text}
+                onPress={() => choose(item.value)}
+              />
+            </View>
+          ),
+        }}
+        onClose={() => setOpen(false)}
+        title={prompt}
+        visible={isOpen}
+      >
+        <WorkerSearchField onChangeText={setSearch} placeholder={copy('Caută în listă')} value={search} />
+      </WorkerSheet>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { justifyContent: 'flex-start' },
+  row: { paddingBottom: 10 },
+});

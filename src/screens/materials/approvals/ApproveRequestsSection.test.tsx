@@ -1,0 +1,66 @@
+import '@simulator/testing/phone';
+import { fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { Profiler } from 'react';
+import { Text } from 'react-native';
+import { press, showSignedIn } from '@/components/testing';
+import type { RequestToApprove } from '@/services/materials/approvals';
+import { ApproveRequestsSection } from './ApproveRequestsSection';
+
+const request = (materialName: string, projectName = 'Bloc A') =>
+  ({
+    ...{ requestId: materialName, updatedAt: 1, requesterName: 'Ion', urgency: 'normal', yours: false, projectName },
+    lines: [{ materialName, quantity: 1, unit: 'sac' }],
+  }) as RequestToApprove;
+
+const reason = () => screen.getByLabelText('Motivul respingerii');
+
+test('whoever approves one request in the middle of a reason for another finds the reason as he left it', async () => {
+  const decideRequest = jest.fn(async () => undefined);
+  const rows = [request('nisip'), request('ciment')];
+  await showSignedIn(
+    <ApproveRequestsSection {...{ loadRows: async () => ({ rows, partial: false }), decideRequest }} />,
+  );
+  await screen.findByText('De aprobat · 2');
+  fireEvent.press(screen.getAllByRole('button', { name: 'Respinge' })[0]!);
+  fireEvent.changeText(reason(), 'Avem în mag');
+  await press('Aprobă');
+  await screen.findByText('De aprobat · 1');
+  await screen.findByText(/^Aprobată/);
+  expect(reason()).toHaveProp('value', 'Avem în mag');
+  await press('Respinge');
+  await screen.findByText(/^Respinsă/);
+  expect(screen.queryByText(/^De aprobat/)).toBeNull();
+  expect(decideRequest.mock.calls).toMatchObject([
+    [expect.anything(), 'approve', { requestId: 'ciment' }],
+    [expect.anything(), 'reject', { requestId: 'nisip', reason: 'Avem în mag' }],
+  ]);
+});
+
+test('of hundreds of requests few are mounted, a letter of a reason draws nothing else, and a decision loads the list only where a site’s rows run out', async () => {
+  const rows = Array.from({ length: 300 }, (_, index) => request(`sac ${index}`, index === 0 ? 'Bloc A' : 'Bloc B'));
+  const loadRows = jest.fn(async () => ({ rows, partial: true }));
+  const drawn = jest.fn();
+  const page = (
+    <Profiler id="page" onRender={drawn}>
+      <Text>Restul paginii</Text>
+    </Profiler>
+  );
+  await showSignedIn(<ApproveRequestsSection below={page} {...{ loadRows, decideRequest: async () => undefined }} />);
+  await screen.findByText('De aprobat · 300+');
+  expect(screen.getAllByRole('button', { name: 'Aprobă' }).length).toBeLessThan(50);
+
+  fireEvent.press(screen.getAllByRole('button', { name: 'Respinge' })[1]!);
+  drawn.mockClear();
+  fireEvent.changeText(reason(), 'A');
+  expect(reason()).toHaveProp('value', 'A');
+  expect(drawn).not.toHaveBeenCalled();
+
+  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[1]!);
+  await screen.findByText('De aprobat · 299+');
+  expect(loadRows).toHaveBeenCalledTimes(1);
+  await waitFor(() =>
+    expect(screen.getAllByRole('button', { name: 'Aprobă', disabled: false }).length).toBeGreaterThan(1),
+  );
+  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
+  await waitFor(() => expect(loadRows).toHaveBeenCalledTimes(2));
+});
