@@ -89,6 +89,9 @@ export interface AttendanceDisplayTruth {
   pendingCheckOut: NonNullable<AttendanceCoreUiProjection['pendingCheckOut']> | null;
 }
 
+/** No shift began earlier that is still the present one. */
+const LATEST_MS = 3 * 86_400_000;
+
 /** What a screen shows as the worker's attendance at this moment: the ledger first, then the native core, then the server. */
 export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): AttendanceDisplayTruth {
   const { canonical, server, nativeProjection, currentCompanyId, currentWorkerId } = input;
@@ -126,14 +129,16 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const runningFrom = isForgotten ? null : openSince;
 
   const cameOn = toRomaniaDateKey(runningFrom);
-  const shifts = isReady ? shiftsOf([...visits, { checkIn: runningFrom }]) : [];
+  // This runs each second, on an engine that compiles nothing.
+  const latest = visits.filter(({ checkIn }) => !checkIn || now - checkIn < LATEST_MS);
+  const shifts = isReady ? shiftsOf([...latest, { checkIn: runningFrom }]) : [];
   const today = toRomaniaDateKey(now);
-  const hoursOn = (key: string) => readVisits(visits.filter(({ date }) => toRomaniaDateKey(date) === key)).closedHours;
+  const hoursOn = (key: string) => readVisits(latest.filter(({ date }) => toRomaniaDateKey(date) === key)).closedHours;
   const hoursToday = hoursOn(today);
   const onlyAtOffice = raisedByOffice(hoursToday, knownHours(server?.todayHours)) - hoursToday;
   const dayKey = onlyAtOffice > 0 && !activeSession ? today : shiftDayOf(runningFrom ?? now, shifts);
   const day = readVisits(
-    visits.filter(({ checkIn, date }) => (checkIn ? shiftDayOf(checkIn, shifts) : toRomaniaDateKey(date)) === dayKey),
+    latest.filter(({ checkIn, date }) => (checkIn ? shiftDayOf(checkIn, shifts) : toRomaniaDateKey(date)) === dayKey),
   );
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
   const baseHours = isReady ? day.closedHours + (isToldByServer ? onlyAtOffice : 0) : 0;
