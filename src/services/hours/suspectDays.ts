@@ -44,15 +44,16 @@ const HALF_DAY_MS = 12 * 3_600_000;
  * the one before.
  */
 function createDayFinder(shifts: readonly Shift[]): (time: number, isInZone: boolean) => string {
+  const nights = shifts.filter(({ dayKey, until }) => toRomaniaDateKey(until) !== dayKey);
   let day = { key: '', start: 0, end: 0 };
   let latestInZone = 0;
   return (time, isInZone) => {
     const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latestInZone <= PAUSE_MS;
     if (isInZone) latestInZone = time;
-    const shift = shifts.find(({ from, until }) => time >= from && time <= until);
+    const night = nights.find(({ from, until }) => time >= from && time <= until);
     const isSameDay = (time >= day.start && time < day.end) || hasStayed;
-    if (shift ? shift.dayKey !== day.key : !isSameDay) {
-      const key = shift?.dayKey ?? toRomaniaDateKey(time);
+    if (night ? night.dayKey !== day.key : !isSameDay) {
+      const key = night?.dayKey ?? toRomaniaDateKey(time);
       day = { key, start: getRomaniaDayStart(key), end: getRomaniaDayStart(addDaysToKey(key, 1)) };
     }
     return day.key;
