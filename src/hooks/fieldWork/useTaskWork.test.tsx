@@ -110,6 +110,15 @@ describe('a report that was begun in the evening', () => {
     act(() => result.current.hours.type(''));
     expect(result.current.hours).toMatchObject({ text: '', value: {} });
   });
+
+  test('stays of its shift, and empty under his hands, while he corrects its hours on the next morning', async () => {
+    const result = await open(24 + 8, [[7, 9]], { task_hours: typed('7:30') });
+    act(() => result.current.hours.type(''));
+    await pass(0);
+    expect(result.current.hours).toMatchObject({ text: '', meant: { at: at(23) } });
+    act(() => result.current.hours.type('8'));
+    expect(result.current.hours).toMatchObject({ text: '8', meant: { at: at(23) } });
+  });
 });
 
 test('a task that stays open follows the day’s hours, and keeps its safety line where no network is', async () => {

@@ -4,6 +4,7 @@ import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
 import { minutesAt, prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
+import { type OfficeTime, officeTime } from '@/utils/time';
 import { useEarlierShift } from '../hours/useEarlierShift';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
@@ -35,8 +36,9 @@ function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null,
     null,
   );
   const areTypedToday = useEarlierShift(storedOn?.at) === null;
-  const [isInHand, setInHand] = useState(false);
-  const isUntouched = stored?.text === '' && !(isInHand && areTypedToday);
+  const [editedAt, setEditedAt] = useState<OfficeTime>();
+  const isOfPresentShift = useEarlierShift(editedAt) === null;
+  const isUntouched = stored?.text === '' && !(editedAt && isOfPresentShift);
   const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const earlier = useEarlierShift(meant?.at);
@@ -55,7 +57,7 @@ function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null,
     type(text: string): void {
       // The next figure is of now.
       if (isUntouched) setTyped(null);
-      setInHand(true);
+      setEditedAt(officeTime.now());
       setTyped({ text, day });
     },
     /** Of the whole report: it is about the shift in which the worker began it. */
