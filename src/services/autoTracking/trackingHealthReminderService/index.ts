@@ -66,8 +66,8 @@ export class TrackingHealthReminderService {
         if (state === 'active') this.requestHealthCheck('foreground');
       }),
       // He may put the phone away at once, and be reminded all evening of what he no longer wants.
-      useAuthStore.subscribe(({ trackingConsentAccepted }, before) => {
-        if (trackingConsentAccepted !== before.trackingConsentAccepted) this.requestHealthCheck('start');
+      useAuthStore.subscribe(({ trackingConsentAccepted: choice }, before) => {
+        if (choice !== null && choice !== before.trackingConsentAccepted) this.requestHealthCheck('start');
       }),
     ];
     this.intervalHandle = timers.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
