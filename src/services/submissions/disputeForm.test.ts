@@ -130,6 +130,14 @@ test.each<[string, string, string, from: number, until: number]>([
   expect(dispute).toMatchObject({ ...(from && { claimedCheckIn: from }), claimedCheckOut: until });
 });
 
+test('overtime before the first of two shifts of a day is of that morning', () => {
+  const at = (hour: number) => Date.parse('2026-07-14T21:00Z') + hour * HOUR;
+  const visit = (from: number, until: number) => ({ date: '2026-07-15', checkIn: at(from), checkOut: at(until) });
+  const times = { arrival: { hours: '05', minutes: '' }, departure: { hours: '06', minutes: '' } };
+  const dispute = buildDispute({ ...FILLED, ...times, type: 'overtime_dispute' }, {}, [visit(16, 20), visit(6, 10)]);
+  expect(dispute).toMatchObject({ claimedCheckIn: at(5), claimedCheckOut: at(6) });
+});
+
 test.each<[Partial<DisputeFields>, string]>([
   [{ duration: { hours: '17', minutes: '' } }, 'duration'],
   [{ typedDay: '2026-07-1' }, 'day'],

@@ -92,13 +92,14 @@ export function timeToTimestamp(hoursText: string, minutesText: string, day: num
   return isTime ? romaniaWallTimeToInstant(toRomaniaDateKey(day), hours, minutes) : undefined;
 }
 
-/** On the day itself or on the morning after it, whichever is nearer to the shift. */
-function instantNear([shift]: Shift[], { hours, minutes }: HoursAndMinutes, day: number): number | undefined {
+/** On the day itself or on the morning after it, whichever is nearer to what he worked: one shift, or several. */
+function instantNear(shifts: Shift[], { hours, minutes }: HoursAndMinutes, day: number): number | undefined {
   const instant = timeToTimestamp(hours, minutes, day);
-  if (!shift || instant === undefined) return instant;
+  const [latest] = shifts;
+  if (!latest || instant === undefined) return instant;
   const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
   const later = timeToTimestamp(hours, minutes, nextDay)!;
-  return later - shift.until < shift.from - instant ? later : instant;
+  return later - latest.until < shifts.at(-1)!.from - instant ? later : instant;
 }
 
 function claimedHoursOf({ type, duration }: DisputeFields): number | null | undefined {
@@ -130,7 +131,8 @@ export function buildDispute(
   if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
   if (asks.project && !claimedProjectId) return 'project';
   if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
-  const recorded = type === 'overtime_dispute' ? shiftsOf(entriesOf(entries, day)) : [];
+  const ofDay = shiftsOf(entries).filter(({ dayKey }) => dayKey === toRomaniaDateKey(day));
+  const recorded = type === 'overtime_dispute' ? ofDay : [];
   const arrivedAt = asks.times && instantNear(recorded, fields.arrival, day);
   const told = arrivedAt ? shiftsOf([{ checkIn: arrivedAt }]) : recorded;
   return dropUndefined({
