@@ -30,7 +30,10 @@ export const AWAY = { latitude: 44.3612, longitude: 26.0234 };
 
 const SCREEN = { width: 390, height: 844 };
 const LOOK_AGAIN_MS = 50;
-const ROUND_MS = 15_000;
+/** In turns, since a busy machine can sleep through a pause. */
+const LOOKS_AT_REST = 10;
+/** Of a phone that never rests. */
+const LONGEST_ROUND_MS = 15_000;
 
 /**
  * A phone of its own for the test file, with the application in a browser and a backend behind it:
@@ -240,14 +243,26 @@ export class BrowserPhone {
   }
 
   /**
-   * Skips one step after another until the check no longer throws. In between the phone has some real time:
-   * a skipped minute also uses up the time limits of all requests that are under way. A step that is too short for what is
-   * awaited costs that real time in vain: a departure counts after four minutes.
+   * Skips one step after another until the check no longer throws. In between the phone has real time for what is under way:
+   * a skipped minute also uses up the time limits of all requests. Once it rests, only more time can bring what is awaited.
    */
   async passUntil(check: () => unknown, stepMs = MINUTE): Promise<void> {
     await until(async () => {
       await this.pass(stepMs);
-      await until(check, ROUND_MS);
+      const end = performance.now() + LONGEST_ROUND_MS;
+      let before: number | null = null;
+      for (let looksAtRest = 0; ; looksAtRest += 1) {
+        const isOver = looksAtRest >= LOOKS_AT_REST || performance.now() > end;
+        try {
+          return void (await check());
+        } catch (complaint) {
+          if (isOver) throw complaint;
+        }
+        await this.page.waitForTimeout(LOOK_AGAIN_MS);
+        const progress = await this.control.application.progress();
+        if (progress === null || progress !== before) looksAtRest = 0;
+        before = progress;
+      }
     }, 2 * PATIENCE_MS);
   }
 

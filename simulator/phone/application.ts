@@ -219,6 +219,13 @@ export function createApplication(
       isRunning: () => host.isRunning,
       isPushTask: (name: string) => pushTasks.value.includes(name),
       hasScreen: () => host.hasScreen,
+      /** As long as it answers the same number, nothing is under way. Null while an answer or work is still due. */
+      async progress(): Promise<number | null> {
+        if (work.size > 0) return null;
+        if (!host.isRunning) return 0;
+        const waits = [host.ask('awaitsAnswers', null), host.ask('isReconnecting', null)];
+        return (await Promise.all(waits).catch(() => [true])).includes(true) ? null : host.asked;
+      },
       openLink,
       /** Answers whether the application took the key. If it did not, the worker leaves it. */
       async pressBack() {

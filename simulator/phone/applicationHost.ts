@@ -41,6 +41,9 @@ interface Running {
   process: ApplicationProcess;
   surroundings: ApplicationSurroundings;
   questions: Map<number, { done(value: unknown): void; fail(error: Error): void }>;
+  /** What it has asked of the phone so far, and how much of that has no answer yet. */
+  asked: number;
+  unanswered: number;
 }
 
 /** Knows the one application process that runs, and speaks with it. */
@@ -59,10 +62,16 @@ export class ApplicationHost {
     return this.running?.process.hasScreen ?? false;
   }
 
+  /** Grows with all that the application asks of the phone. Null while the phone owes it an answer. */
+  get asked(): number | null {
+    const { asked, unanswered } = this.running ?? { asked: 0, unanswered: 0 };
+    return unanswered > 0 ? null : asked;
+  }
+
   /** Ends the earlier application; whoever must not meet its remains awaits `endRunning` before. */
   attach(process: ApplicationProcess, surroundings: ApplicationSurroundings): ApplicationSession {
     void this.endRunning();
-    const running: Running = { process, surroundings, questions: new Map() };
+    const running: Running = { process, surroundings, questions: new Map(), asked: 0, unanswered: 0 };
     this.running = running;
     return {
       state: surroundings.state,
@@ -148,6 +157,8 @@ export class ApplicationHost {
 
   private async serve(running: Running, message: Extract<MessageToPhone, { call: number }>): Promise<void> {
     const { call, service, operation, args } = message;
+    running.asked += 1;
+    running.unanswered += 1;
     try {
       const services = running.surroundings.services as unknown as Record<
         string,
@@ -159,6 +170,8 @@ export class ApplicationHost {
       running.process.send({ reply: call, value });
     } catch (error) {
       running.process.send({ reply: call, error: toPlainError(error) });
+    } finally {
+      running.unanswered -= 1;
     }
   }
 }

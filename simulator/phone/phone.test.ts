@@ -30,8 +30,10 @@ test('a question stays open until somebody answers it in the worker’s place, o
   await Promise.resolve();
   expect(phone.permissions.state().questions).toEqual(['notifications']);
   expect(phone.application.state()).toBe('background');
+  expect(await phone.application.progress()).toBeNull();
   phone.permissions.answerQuestion('denied');
   expect(await answer).toEqual({ status: 'denied', canAskAgain: true });
+  expect(await phone.application.progress()).toBeGreaterThan(0);
   expect(phone.application.state()).toBe('active');
   phone.permissions.answerRequestsWith('granted');
 });

@@ -14,6 +14,7 @@ const calls = new Map<string, number>();
 /** An answer can be lost: nobody waits for ever. */
 const LONGEST_WAIT_MS = 2_000;
 let isCut = false;
+let hasLostSocket = false;
 const cutListeners = new Set<() => void>();
 
 /** The simulated phone's network switch holds for every connection of the application. */
@@ -28,6 +29,9 @@ export function followPhoneNetwork({ isConnected }: NetworkState): void {
  */
 export const awaitsAnswers = (questions: readonly number[] = []): boolean =>
   [...requests.values(), ...calls.values(), ...questions].some((since) => performance.now() - since < LONGEST_WAIT_MS);
+
+/** The backend's client lets real time pass before it connects anew, and skipped time does not shorten that. */
+export const isReconnecting = (): boolean => hasLostSocket && !isCut;
 
 function whenCut(listener: () => void): () => void {
   if (isCut) listener();
@@ -67,10 +71,14 @@ export const socketOverPhoneNetwork = (Socket: WebSocketConstructor): WebSocketC
     constructor(url: string | URL, protocols?: string | string[]) {
       super(url, protocols);
       const stop = whenCut(() => this.close());
+      this.addEventListener('open', () => {
+        hasLostSocket = false;
+      });
       this.addEventListener('message', ({ data }) => calls.delete(callIn(data) ?? ''));
       this.addEventListener('close', () => {
         stop();
         calls.clear();
+        hasLostSocket = true;
       });
     }
 

@@ -1,5 +1,5 @@
 import { offerBackKey } from './backKey';
-import { awaitsAnswers, followPhoneNetwork } from './connection';
+import { awaitsAnswers, followPhoneNetwork, isReconnecting } from './connection';
 import type { PhoneLink } from './phoneLink';
 import { followPhoneTime } from './time';
 
@@ -11,4 +11,5 @@ export function followPhone(link: PhoneLink): void {
   link.onState('network', followPhoneNetwork);
   link.answer('backKey', offerBackKey);
   link.answer('awaitsAnswers', () => awaitsAnswers(link.openQuestions()));
+  link.answer('isReconnecting', isReconnecting);
 }

@@ -169,6 +169,8 @@ export interface PhoneQuestions {
   backKey: { data: null; answer: boolean };
   /** Whether a request of the application is under way. */
   awaitsAnswers: { data: null; answer: boolean };
+  /** Whether its connection to the backend is lost, and will be back by itself. */
+  isReconnecting: { data: null; answer: boolean };
   runTask: { data: { name: string; data: Record<string, unknown> }; answer: unknown };
 }
 
