@@ -285,12 +285,17 @@ test('what the office has refused opens again in its form, and arrives once it i
   await until(() => expect(verdicts()).toEqual(Array(3).fill('rejected')));
   // Until the phone has noted it, each would be sent again by the next start.
   await phone.button('Corectează și trimite din nou').waitFor();
-  await openPath('/teren');
+  const refused = phone.button(/^\d nu s-au? trimis$/);
+  const openRefused = async () => {
+    await openPath('/teren');
+    await refused.click();
+  };
+  await openRefused();
   await until(async () => expect(await phone.page.getByText('Nu s-a trimis', { exact: true }).count()).toBe(3));
   assign(ion);
 
   for (const [save, name] of Object.values(SAVES).reverse()) {
-    await openPath('/teren');
+    await openRefused();
     await phone.button('Corectează și trimite din nou').first().click();
     const written = field(name).last();
     await until(async () => expect(await written.inputValue({ timeout: 5000 })).not.toBe(''));
@@ -301,5 +306,5 @@ test('what the office has refused opens again in its form, and arrives once it i
   }
   await openPath('/teren');
   await phone.button('Raportează problemă').waitFor();
-  await until(async () => expect(await phone.button('Corectează și trimite din nou').count()).toBe(0));
+  await until(async () => expect(await refused.count()).toBe(0));
 });

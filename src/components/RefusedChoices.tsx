@@ -4,8 +4,6 @@ import { giveUpRefused, reopenRefused } from '@/services/refusals';
 import { Button } from './Button';
 import { GiveUpLink } from './GiveUpLink';
 import { openScreen } from './openScreen';
-import { type } from './pageStyles';
-import { FontScaleText } from './text';
 
 interface RefusedChoicesProps {
   id: string;
@@ -13,8 +11,6 @@ interface RefusedChoicesProps {
   what: string;
   /** Its form may be somebody else's by now. */
   canCorrect?: boolean;
-  /** Where nothing else says what it is. */
-  isNamed?: boolean;
   /** For a form that does not stand on a page. */
   onReopened?(form: string): void;
 }
@@ -26,18 +22,11 @@ const tellFailure = () =>
 const show = (form: string) => openScreen(form, 'navigate');
 
 /** What the office has refused opens in the form that it came from, or goes. */
-export function RefusedChoices({
-  id,
-  what,
-  canCorrect = true,
-  isNamed = false,
-  onReopened = show,
-}: RefusedChoicesProps) {
+export function RefusedChoices({ id, what, canCorrect = true, onReopened = show }: RefusedChoicesProps) {
   const { copy } = useMobileCopy();
   const reopen = () => reopenRefused(id).then((form) => void (form && onReopened(form)), tellFailure);
   return (
     <>
-      {isNamed && <FontScaleText style={type.strong}>{what}</FontScaleText>}
       {canCorrect && (
         <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={() => void reopen()} />
       )}

@@ -196,11 +196,12 @@ async function inEachForm(play: (form: Form) => Promise<unknown>): Promise<void>
 }
 
 async function listRefused() {
-  const entries = (await listStoppedEntries()).map((entry) => ({ id: entry.operationId, kind: kindOf(entry)!.name }));
+  const entries = new Map((await listStoppedEntries()).map((entry) => [entry.operationId, kindOf(entry)!.name]));
+  // Which of these were refused, the process forgets.
   for (const type of ['dispute', 'leave_request'] as const) {
-    entries.push(...(await pendingSubmissionsService.list(type)).map(({ id }) => ({ id, kind: KINDS[type]!.name })));
+    for (const { id } of await pendingSubmissionsService.list(type)) entries.set(id, KINDS[type]!.name);
   }
-  return entries;
+  return [...entries].map(([id, kind]) => ({ id, kind }));
 }
 
 export async function signIn(link: string) {

@@ -1,3 +1,5 @@
+import { formatWorkerDate } from './workerDate';
+
 const STATUSES = ['pending', 'approved', 'rejected', 'withdrawn'] as const;
 
 /** Noon UTC of a day written "YYYY-MM-DD"; null for a day that the calendar does not have. */
@@ -9,4 +11,9 @@ export function parseLeaveDate(text: string): number | null {
 /** The name of its text below "workerScreens.status". */
 export function leaveStatusKey(status: unknown): (typeof STATUSES)[number] | 'unknown' {
   return STATUSES.find((known) => known === status) ?? 'unknown';
+}
+
+/** Both ends are noon UTC of their day. */
+export function periodText({ startDate, endDate }: { startDate: number; endDate: number }): string {
+  return [startDate, endDate].map((day) => formatWorkerDate(day, {})).join(' – ');
 }

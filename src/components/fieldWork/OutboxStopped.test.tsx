@@ -6,7 +6,8 @@ jest.mock('expo-router', () => ({ router: {} }));
 const stopped = (operationId: string) =>
   ({
     operationId,
-    line: operationId,
+    title: 'Ore la utilaj',
+    name: operationId,
     state: 'dead_letter',
     failureDisposition: 'transient_exhausted',
     lastErrorCode: null,
@@ -27,4 +28,14 @@ test('one retry at a time, and after a failed one the buttons are free again', a
   await act(async () => fail(new Error('no_session')));
   expect(screen.getAllByRole('button', { name: 'Retrimite', disabled: false })).toHaveLength(2);
   expect(onRetry.mock.calls).toEqual([['b']]);
+});
+
+test('among other things it is one line, which opens what was refused and what can be done', () => {
+  const refused = { ...stopped('Macara'), failureDisposition: 'permanent' } as const;
+  render(<OutboxStopped isFolded actions={[refused, stopped('b')]} />);
+  expect(screen.queryByText('Macara')).toBeNull();
+  fireEvent.press(screen.getByRole('button', { name: '2 nu s-au trimis', expanded: false }));
+  screen.getByText('Macara');
+  screen.getByRole('button', { name: 'Corectează și trimite din nou' });
+  screen.getByRole('button', { name: 'Scoate de pe telefon: Ore la utilaj · Macara' });
 });

@@ -1,57 +1,124 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
-import { type OutboxNoun, outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
+import { type OutboxNoun, type OutboxWords, outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
+import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { Button } from '../Button';
+import { Icon, type IconName } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { RefusedChoices } from '../RefusedChoices';
 import { FontScaleText } from '../text';
 
-interface OutboxStoppedProps {
-  actions: undefined | readonly (QueuedAction & { operationId: string; line: string; canCorrect?: boolean })[];
-  /** The caller tells of its failure. */
-  onRetry(operationId: string): Promise<unknown>;
-  noun?: OutboxNoun;
+interface StoppedAction extends QueuedAction {
+  operationId: string;
+  /** The kind of thing that it is. */
+  title: string;
+  /** What the worker wrote there. */
+  name: string;
+  amount?: string;
+  canCorrect?: boolean;
+  /** Where its page has words of its own. */
+  words?: OutboxWords & { color: string };
 }
 
-/** Field actions that have not reached the server, each with what becomes of it. */
-export function OutboxStopped({ actions, onRetry, noun = 'action' }: OutboxStoppedProps) {
+interface OutboxStoppedProps {
+  actions: undefined | readonly StoppedAction[];
+  /** The caller tells of its failure. */
+  onRetry?(operationId: string): Promise<unknown>;
+  noun?: OutboxNoun;
+  icon?: IconName;
+  /** Among other things they are one line, which opens them. */
+  isFolded?: boolean;
+  /** For a form that does not stand on a page of its own. */
+  onReopened?(form: string): void;
+}
+
+/** What a worker has handed in and the office lacks: what it was, why, and what he can do about it. */
+export function OutboxStopped({ actions, isFolded = false, ...cards }: OutboxStoppedProps) {
   const { copy } = useMobileCopy();
   const [retried, setRetried] = useState<string | null>(null);
+  const [isOpen, setOpen] = useState(!isFolded);
   if (!actions?.length) return null;
 
   const retry = async (operationId: string) => {
     setRetried(operationId);
-    await onRetry(operationId).catch(() => undefined);
+    await cards.onRetry?.(operationId).catch(() => undefined);
     setRetried(null);
   };
   return (
     <View accessibilityLiveRegion="polite" style={styles.stack}>
-      {actions.map((action) => {
-        const { label, caption, tone, canRetry } = outboxWords(action, noun);
-        return (
-          <View key={action.operationId} style={[layout.card, styles.stack]}>
-            <FontScaleText style={type.warning}>{label}</FontScaleText>
-            <FontScaleText numberOfLines={4} style={type.strong}>
-              {action.line}
-            </FontScaleText>
-            <FontScaleText style={type.small}>{caption}</FontScaleText>
-            {canRetry && (
-              <Button
-                variant="outline"
-                label={copy(retried === action.operationId ? 'Se retrimite…' : 'Retrimite')}
-                isDisabled={retried !== null}
-                onPress={() => retry(action.operationId)}
-              />
-            )}
-            {tone === 'refused' && (
-              <RefusedChoices id={action.operationId} what={action.line} canCorrect={action.canCorrect} />
-            )}
-          </View>
-        );
-      })}
+      {isFolded && (
+        <Button
+          aria-expanded={isOpen}
+          icon="alert-circle-outline"
+          label={copy('{{count}} nu s-au trimis', { count: actions.length })}
+          onPress={() => setOpen(!isOpen)}
+          variant="outline"
+        />
+      )}
+      {isOpen &&
+        actions.map((action) => (
+          <StoppedCard key={action.operationId} {...cards} action={action} onRetry={retry} retried={retried} />
+        ))}
     </View>
   );
 }
 
-const styles = StyleSheet.create({ stack: { gap: 8 } });
+interface StoppedCardProps extends Omit<OutboxStoppedProps, 'actions' | 'isFolded'> {
+  action: StoppedAction;
+  retried: string | null;
+}
+
+function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-outline', onReopened }: StoppedCardProps) {
+  const { copy } = useMobileCopy();
+  const { operationId, title, name, amount, canCorrect, words } = action;
+  const { label, caption, tone, canRetry } = words ?? outboxWords(action, noun);
+  const color = words?.color ?? TONES.amber.base;
+  return (
+    <View style={[layout.card, styles.stack]}>
+      {/* The buttons stand outside, where a screen reader can reach them. */}
+      <View accessible accessibilityLabel={[title, name, label, caption].join('. ')} style={styles.stack}>
+        <View style={[layout.row, styles.header]}>
+          <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
+          <FontScaleText style={[type.strong, styles.title]}>{title}</FontScaleText>
+          <FontScaleText style={[type.kicker, styles.badge, { color }]}>{label}</FontScaleText>
+        </View>
+        <View style={layout.row}>
+          <View style={styles.dot} />
+          <FontScaleText numberOfLines={4} style={[type.body, layout.grow]}>
+            {name}
+          </FontScaleText>
+          {!!amount && <FontScaleText style={type.strong}>{amount}</FontScaleText>}
+        </View>
+        <View style={layout.row}>
+          <Icon name="time-outline" size={20} color={INK_SURFACES.textMuted} />
+          <FontScaleText style={[type.small, layout.grow]}>{caption}</FontScaleText>
+        </View>
+      </View>
+      {canRetry && (
+        <Button
+          variant="outline"
+          label={copy(retried === operationId ? 'Se retrimite…' : 'Retrimite')}
+          isDisabled={retried !== null}
+          onPress={() => onRetry?.(operationId)}
+        />
+      )}
+      {tone === 'refused' && (
+        <RefusedChoices
+          id={operationId}
+          what={[title, name, amount].filter(Boolean).join(' · ')}
+          canCorrect={canCorrect}
+          onReopened={onReopened}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  stack: { gap: 10 },
+  header: { flexWrap: 'wrap', rowGap: 6 },
+  title: { flexGrow: 1 },
+  dot: { width: 6, height: 6, marginHorizontal: 7, borderRadius: 3, backgroundColor: INK_SURFACES.textMuted },
+  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card, backgroundColor: TONES.amber.tint },
+});

@@ -15,14 +15,17 @@ interface UsageFieldsProps {
   onEdit(change: Partial<Usage>): void;
   tasks: readonly { id: string; title: string }[];
   isDisabled?: boolean;
+  /** Begins at the hours. */
+  autoFocus?: boolean;
 }
 
 /** A machine's hours and fuel, and the task that they went into. */
-export function UsageFields({ usage, onEdit, tasks, isDisabled }: UsageFieldsProps) {
+export function UsageFields({ usage, onEdit, tasks, isDisabled, autoFocus = false }: UsageFieldsProps) {
   const { copy } = useMobileCopy();
   const amount = (field: 'hours' | 'litres', label: string, maxLength: number) => (
     <View style={layout.grow}>
       <TextField
+        autoFocus={autoFocus && field === 'hours'}
         isDisabled={isDisabled}
         keyboardType="decimal-pad"
         label={label}

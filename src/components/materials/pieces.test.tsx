@@ -1,12 +1,19 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { useState } from 'react';
+import { retryThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import type { CatalogSearchResult, MaterialPick } from '@/services/materials/catalog';
+import { describeQueuedWork } from '@/services/materials/queuedWork';
+import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
 import { CARMEN, signInAs } from '@/services/notifications/testing';
+import { OutboxStopped } from '../fieldWork/OutboxStopped';
 import { showSignedIn } from '../testing';
 import { MaterialCatalogPicker } from './MaterialCatalogPicker';
-import { QueuedMaterialWorkCard } from './QueuedMaterialWorkCard';
 
 jest.mock('expo-router', () => ({ router: {} }));
+jest.mock('@/services/mobileAgent/bridge', () => ({
+  ...jest.requireActual('@/services/mobileAgent/bridge'),
+  retryMobileAgentRelease1FieldAction: jest.fn(),
+}));
 
 const CEMENT = { materialId: 'm1', name: 'Ciment', unit: 'sac' };
 
@@ -50,7 +57,7 @@ test('the picker shows the answer to the newest name only, and remembers a pick 
 });
 
 test('the queued work is read again also after a retry that failed', async () => {
-  const onReload = jest.fn();
+  const reload = jest.fn(async () => undefined);
   const action = {
     operationId: 'op',
     actionType: 'material_request',
@@ -59,13 +66,8 @@ test('the queued work is read again also after a retry that failed', async () =>
     failureDisposition: 'transient_exhausted',
     lastErrorCode: null,
   } as const;
-  render(
-    <QueuedMaterialWorkCard
-      action={action}
-      onRetry={() => Promise.reject(new Error('no_session'))}
-      onReload={onReload}
-    />,
-  );
+  jest.mocked(retryMobileAgentRelease1FieldAction).mockRejectedValueOnce(new Error('no_session'));
+  render(<OutboxStopped actions={[describeQueuedWork(action)]} onRetry={retryThen(reload)} />);
   await act(async () => fireEvent.press(screen.getByText('Retrimite')));
-  expect(onReload).toHaveBeenCalledTimes(1);
+  expect(reload).toHaveBeenCalledTimes(1);
 });

@@ -1,5 +1,9 @@
 import { appState } from '#platform/appState';
-import { handleMobileAgentRelease1Wake, subscribeMobileAgentTaskTransitions } from '@/services/mobileAgent/bridge';
+import {
+  handleMobileAgentRelease1Wake,
+  retryMobileAgentRelease1FieldAction,
+  subscribeMobileAgentTaskTransitions,
+} from '@/services/mobileAgent/bridge';
 import { timers } from '@/utils/time';
 import { useRead } from '../useRead';
 
@@ -30,3 +34,7 @@ export const useFieldStoreRead = <Value>(key: string | null, read: () => Promise
 
 /** Exchanges what waits with the server, and reads again however that ended. */
 export const wakeThen = (refresh: () => Promise<unknown>) => handleMobileAgentRelease1Wake().then(refresh, refresh);
+
+/** Has an entry sent again, and reads again however that ended: its row shows its real state. */
+export const retryThen = (refresh: () => Promise<unknown>) => (operationId: string) =>
+  retryMobileAgentRelease1FieldAction(operationId).then(refresh, refresh);

@@ -52,16 +52,9 @@ export const countedTexts: readonly CountedText[] = [
     },
   ),
   counted(
-    'Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.',
-    {
-      one: 'Serverul a refuzat {{count}} contestație de pe telefon. Vorbește cu responsabilul.',
-      few: 'Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.',
-      many: 'Serverul a refuzat {{count}} de contestații de pe telefon. Vorbește cu responsabilul.',
-    },
-    {
-      one: 'The server refused {{count}} dispute on your phone. Talk to your manager.',
-      other: 'The server refused {{count}} disputes on your phone. Talk to your manager.',
-    },
+    '{{count}} nu s-au trimis',
+    { one: '{{count}} nu s-a trimis', few: '{{count}} nu s-au trimis', many: '{{count}} nu s-au trimis' },
+    { one: '{{count}} not sent', other: '{{count}} not sent' },
   ),
   counted(
     '{{count}} membri · grup comun',

@@ -15,7 +15,6 @@ export const leaveTexts = {
     'Your requests and balance cannot be checked right now. We do not assume that they are missing or approved.',
 
   'Așteaptă trimiterea, nu sunt încă aprobate.': 'Waiting to be sent, not approved yet.',
-  'Serverul a refuzat trimiterea. Vorbește cu responsabilul.': 'The server refused it. Talk to your manager.',
   'În locul celei refuzate': 'In place of the refused one',
   'Reîncearcă trimiterea': 'Retry sending',
   'Cererea nu a fost ștearsă. Încearcă din nou.': 'The request was not deleted. Try again.',

@@ -46,10 +46,10 @@ test('a dispute that the server refuses can be given up, and only that one', asy
   const [refused, waiting] = [await dispute('Lipsesc ore'), await dispute('Alt șantier')];
   queue.noteRefused(refused);
   await showSignedIn(<ContestatiiScreen />);
-  await press(/^Scoate de pe telefon: Ore lipsă/);
+  await press(/^Scoate de pe telefon: Contestație · Ore lipsă/);
   await press('Păstrează');
   expect(await queue.list('dispute')).toHaveLength(2);
-  await press(/^Scoate de pe telefon: Ore lipsă/);
+  await press(/^Scoate de pe telefon: Contestație · Ore lipsă/);
   await press('Da, șterge');
   await waitUntilGone(() => screen.queryAllByText(/^Serverul a refuzat/));
   expect(await queue.list('dispute')).toEqual([waiting]);

@@ -4,17 +4,16 @@ import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { DisputeModal } from '@/components/disputes/DisputeModal';
+import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
-import { RefusedChoices } from '@/components/RefusedChoices';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
+import { describeRefused } from '@/services/refusals';
 import type { PendingSubmission } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
-import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
-import { formatWorkerDate } from '@/utils/workerDate';
 import { DisputeCard } from './DisputeCard';
 import { type DisputeRow, isBeingHandled } from './disputeRows';
 import { useDisputes } from './useDisputes';
@@ -52,23 +51,7 @@ function ContestatiiScreenContent() {
             {copy('{{count}} contestații salvate pe telefon așteaptă trimiterea.', { count: waitingCount })}
           </FontScaleText>
         )}
-        {!!refused?.length && (
-          <View style={[layout.card, styles.refused]}>
-            <FontScaleText style={type.warning}>
-              {copy('Serverul a refuzat {{count}} contestații de pe telefon. Vorbește cu responsabilul.', {
-                count: refused.length,
-              })}
-            </FontScaleText>
-            {refused.map(({ id, payload }) => (
-              <RefusedChoices
-                key={id}
-                id={id}
-                what={`${copy(disputeTypeLabel(payload.type))} · ${formatWorkerDate(payload.date)}`}
-                isNamed
-              />
-            ))}
-          </View>
-        )}
+        <OutboxStopped actions={refused?.map(describeRefused)} noun="request" />
         {!!ownerlessCount && (
           <FontScaleText style={type.muted}>
             {copy(
@@ -174,7 +157,6 @@ function Section({ title, rows }: { title: string; rows: readonly DisputeRow[] }
 
 const styles = StyleSheet.create({
   body: { gap: 12, padding: 20 },
-  refused: { gap: 8 },
   waiting: { alignItems: 'center', gap: 16, paddingVertical: 32 },
   shortcut: { paddingVertical: 4 },
 });

@@ -475,7 +475,7 @@ test('a problem that waits for the network is in the list', async () => {
   ]);
   await showSignedIn(<TerenScreen />);
   await sees('Pe telefon');
-  await screen.findByText(/^Problemă · Schela se mișcă · /);
+  await screen.findByText(/^Schela se mișcă · /);
   screen.getByText('Se trimite singură când revine internetul.');
 });
 

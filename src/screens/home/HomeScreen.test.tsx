@@ -15,11 +15,14 @@ import * as bridge from '@/services/mobileAgent/bridge';
 import { notificationFeed } from '@/services/notifications/feed';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { giveUpRefused } from '@/services/refusals';
+import { pendingSubmissionsService } from '@/services/submissions';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { replaceOfficeFollowers } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import { HomeScreen } from './HomeScreen';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() } }));
@@ -100,6 +103,16 @@ test.each([{}, 'none', [null]])('home opens though the office has sent %j for th
   answer.current = { ...ANSWER, payroll: { ...ANSWER.payroll, days } };
   await showSignedIn(<HomeScreen />);
   await screen.findByLabelText(/^Ritmul tău\./);
+});
+
+test('what the office has refused is counted where it is listed, until it is corrected or given up', async () => {
+  await showSignedIn(<HomeScreen />);
+  const dispute = { type: 'missing_hours', date: officeTime.now(), message: 'Lipsesc ore' } as const;
+  const refused = await pendingSubmissionsService.enqueue('dispute', dispute, BOGDAN);
+  act(() => pendingSubmissionsService.noteRefused(refused));
+  await screen.findByRole('button', { name: 'Lucrări, 1' });
+  await act(() => giveUpRefused(refused.id));
+  await waitUntilGone(() => screen.queryAllByRole('button', { name: /^Lucrări, / }));
 });
 
 test('hours that wait for a newer version say so', async () => {

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { useStoppedEntries } from '@/hooks/fieldWork/useStoppedEntries';
 import { useMonthPay } from '@/hooks/hours/useMonthPay';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
 import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
@@ -55,6 +56,7 @@ export function useHome() {
     [today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey],
   );
 
+  const stopped = useStoppedEntries(!isFocused);
   const { schedule, myProjects: projects } = server;
   const ready = server.state === 'ready';
   const projectName = shiftProjectName(truth.activeSession, projects, todayOfDashboard(dashboard, today).todayEntry);
@@ -80,7 +82,7 @@ export function useHome() {
     account: dashboard,
     visits,
     projectsCount: countProjectsUnderWay(projects),
-    tasksCount: countOpenTasks(server.myTasks),
+    tasksCount: countOpenTasks(server.myTasks) + (stopped.answer?.length ?? 0),
   };
 }
 

@@ -60,7 +60,7 @@ test('a request that the server refuses is not said to be on its way, and its co
   jest.mocked(singleCalls.mutation).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
   await showSignedIn(<ConcediiScreen />);
   await press('Trimite cererea');
-  await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
+  await screen.findByText(/^Serverul a refuzat-o/);
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
   expect(await queue.list('leave_request')).toHaveLength(1);
   expect(screen.queryByText('În locul celei refuzate')).toBeNull();
@@ -71,7 +71,7 @@ test('a request that the server refuses is not said to be on its way, and its co
   await waitFor(async () =>
     expect((await queue.list('leave_request')).map(({ payload }) => payload.type)).toEqual(['CM']),
   );
-  await screen.findByText('Serverul a refuzat trimiterea. Vorbește cu responsabilul.');
+  await screen.findByText(/^Serverul a refuzat-o/);
   await press(/^Scoate de pe telefon/);
   await press('Păstrează');
   expect(await queue.list('leave_request')).toHaveLength(1);

@@ -1,14 +1,14 @@
 import { useEffect } from 'react';
 import { Animated, View } from 'react-native';
+import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { settle, useAnimatedValue } from '@/components/motion';
 import { layout, type } from '@/components/pageStyles';
-import { RefusedChoices } from '@/components/RefusedChoices';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy, useTranslation } from '@/i18n';
+import { describeRefused } from '@/services/refusals';
 import { pendingSubmissionsService } from '@/services/submissions';
-import { periodText } from './leaveRules';
 import { Remark } from './Remark';
 import type { LeaveScreenState } from './useLeaveScreen';
 
@@ -18,37 +18,21 @@ export function LeaveNotices({ screen, onReopened }: { screen: LeaveScreenState;
   const { t } = useTranslation();
   const { queued, message } = screen;
   const refused = queued.requests.filter(pendingSubmissionsService.wasRefused);
-  const groups = [
-    {
-      count: refused.length,
-      refused,
-      text: copy('Serverul a refuzat trimiterea. Vorbește cu responsabilul.'),
-    },
-    {
-      count: queued.requests.length - refused.length,
-      refused: [],
-      text: copy('Așteaptă trimiterea, nu sunt încă aprobate.'),
-    },
-  ];
+  const count = queued.requests.length - refused.length;
   return (
     <>
-      {groups.map(
-        ({ count, text, refused }) =>
-          count > 0 && (
-            <View key={text} style={layout.card}>
-              <Remark
-                icon="phone-portrait-outline"
-                tone="amber"
-                title={t('workerScreens.localLeaveRequests', { count })}
-                text={text}
-              >
-                <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
-                {refused.map(({ id, payload }) => (
-                  <RefusedChoices key={id} id={id} what={periodText(payload)} isNamed onReopened={onReopened} />
-                ))}
-              </Remark>
-            </View>
-          ),
+      <OutboxStopped actions={refused.map(describeRefused)} noun="request" onReopened={onReopened} />
+      {count > 0 && (
+        <View style={layout.card}>
+          <Remark
+            icon="phone-portrait-outline"
+            tone="amber"
+            title={t('workerScreens.localLeaveRequests', { count })}
+            text={copy('Așteaptă trimiterea, nu sunt încă aprobate.')}
+          >
+            <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
+          </Remark>
+        </View>
       )}
       {queued.state === 'error' && (
         <Warning

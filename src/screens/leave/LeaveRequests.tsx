@@ -7,8 +7,8 @@ import { useMobileCopy, useTranslation } from '@/i18n';
 import { isRead } from '@/services/foundation/readState';
 import { isLeaveType } from '@/services/submissions';
 import { TONES, type ToneName } from '@/theme/ink';
-import { leaveStatusKey } from '@/utils/leaveDisplay';
-import { type AbsenceRow, isInConflict, LEAVE_LABELS, periodText } from './leaveRules';
+import { leaveStatusKey, periodText } from '@/utils/leaveDisplay';
+import { type AbsenceRow, isInConflict, LEAVE_LABELS } from './leaveRules';
 import { Remark } from './Remark';
 import type { LeaveScreenState } from './useLeaveScreen';
 

@@ -1,7 +1,6 @@
 import type { LeavePeriod, LeaveType, PendingSubmission } from '@/services/submissions';
 import type { LeaveDraftPatch, LeaveDraftState } from '@/services/submissions/leaveDraftEditor';
 import type { LeaveDraft } from '@/services/submissions/leaveDraftService';
-import { formatWorkerDate } from '@/utils/workerDate';
 
 export type AnnualLeaveBalance =
   | { kind: 'available'; year: number; daysRemaining: number; daysUsed: number; daysEntitled: number }
@@ -26,10 +25,6 @@ export const LEAVE_LABELS: Readonly<Record<LeaveType, string>> = {
 };
 
 export const PERIOD_END_LABELS = { startDate: 'workerScreens.firstDay', endDate: 'workerScreens.lastDay' } as const;
-
-export function periodText({ startDate, endDate }: LeavePeriod): string {
-  return [startDate, endDate].map((day) => formatWorkerDate(day, {})).join(' – ');
-}
 
 /** A last day that the new first day has passed is no longer one. */
 export function withDay(draft: LeaveDraft, end: PeriodEnd, day: string): LeaveDraftPatch {

@@ -1,17 +1,18 @@
 import { router } from 'expo-router';
 import { ActivityIndicator, RefreshControl, View } from 'react-native';
 import { Button } from '@/components/Button';
+import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
-import { QueuedMaterialWorkCard } from '@/components/materials/QueuedMaterialWorkCard';
 import { RequestCard } from '@/components/materials/RequestCard';
 import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText } from '@/components/text';
+import { retryThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
-import { retryMobileAgentRelease1FieldAction } from '@/services/mobileAgent/bridge';
+import { describeQueuedWork } from '@/services/materials/queuedWork';
 import { useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -84,14 +85,11 @@ function Materials() {
       {queued.state === 'ready' && (
         <View style={fieldLayout.group}>
           <SectionLabel title={copy('Pe telefon')} />
-          {queued.answer?.map((action) => (
-            <QueuedMaterialWorkCard
-              key={action.operationId}
-              action={action}
-              onRetry={retryMobileAgentRelease1FieldAction}
-              onReload={queued.refresh}
-            />
-          ))}
+          <OutboxStopped
+            actions={queued.answer?.map(describeQueuedWork)}
+            icon="cube-outline"
+            onRetry={retryThen(queued.refresh)}
+          />
         </View>
       )}
       {screen.isCutOff && (

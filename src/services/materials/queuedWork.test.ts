@@ -75,7 +75,7 @@ test.each([
 test('whoever is to correct a refused request is told what was wrong with it', () => {
   const refused = row({ failureDisposition: 'permanent', lastErrorCode: 'material_request_invalid' });
   expect(queuedMaterialWorkState(refused)).toMatchObject({
-    canCorrect: true,
+    tone: 'refused',
     caption: expect.stringMatching(/a refuzat-o\. Datele nu au fost primite așa cum erau scrise\.$/),
   });
 });

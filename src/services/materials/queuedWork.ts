@@ -57,12 +57,18 @@ export function localQueuePresentation({ failureDisposition }: QueuedAction): Qu
 /** A request has words of its own; a use declaration takes those of every other step. */
 export function queuedMaterialWorkState(action: QueuedMaterialAction) {
   const { label, caption, tone, canRetry } = outboxWords(action);
-  const canCorrect = action.failureDisposition === 'permanent';
   if (action.actionType === 'material_consumption') {
-    return { label, caption, color: colorOf(tone === 'refused'), canRetry, canCorrect };
+    return { label, caption, tone, color: colorOf(tone === 'refused'), canRetry };
   }
   const request = localQueuePresentation(action);
+  if (action.failureDisposition !== 'permanent') return { ...request, tone: 'wait' as const, canRetry };
   // Whoever is to correct it has to know what was wrong.
-  const reason = canCorrect && refusalWords(action);
-  return { ...request, caption: [request.caption, reason].filter(Boolean).join(' '), canRetry, canCorrect };
+  return { ...request, caption: [request.caption, refusalWords(action)].filter(Boolean).join(' '), tone, canRetry };
 }
+
+/** For the card in which all entries are shown that the office lacks. */
+export const describeQueuedWork = (action: QueuedMaterialAction) => ({
+  ...action,
+  ...queuedMaterialWorkLine(action),
+  words: queuedMaterialWorkState(action),
+});

@@ -1,5 +1,6 @@
 import type { FieldAction } from '@/database/mobileAgentV1';
 import { REPORT_EVENT, STEPS_EVENT } from '@/database/mobileAgentV1/states';
+import { copy } from '@/i18n/copy';
 import { type FieldIssueDraft, ISSUE_CATEGORIES, ISSUE_SEVERITIES } from '@/services/fieldWork/issues/draft';
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
 import { EMPTY_MACHINE_FORMS, type MachineForms } from '@/services/fieldWork/machines/forms';
@@ -27,12 +28,15 @@ import {
   NO_TIME,
 } from '@/services/submissions/disputeForm';
 import { type LeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
-import type { DisputeSubmission, LeaveType } from '@/services/submissions/types';
+import type { DisputeSubmission, LeavePeriod, LeaveType } from '@/services/submissions/types';
 import type { CompleteSessionOwner } from '@/store/authStore';
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { periodText } from '@/utils/leaveDisplay';
 import { finiteOrNull, type PlainRecord, textOrNull, toCount, toText, trimmedOrNull } from '@/utils/plainData';
 import { formatQuantityMilli } from '@/utils/quantity';
 import { toRomaniaDateKey, toRomaniaWallTime } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
+import { formatWorkerDate } from '@/utils/workerDate';
 
 /** What a worker has handed in. */
 export type HandedIn = Pick<
@@ -43,6 +47,8 @@ export type HandedIn = Pick<
 interface Kind {
   /** Begins its line in a list. */
   name: string;
+  /** Which days it is about, where it was not written on that day. */
+  days?(payload: PlainRecord): string;
   /**
    * Puts a refused one back into its form, and answers where that stands. What the worker has begun there goes first, and
    * is not written over.
@@ -186,12 +192,17 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   },
   leave_request: {
     name: 'Cerere de concediu',
+    days: (payload) => periodText(payload as unknown as LeavePeriod),
     reopen: into<LeaveDraft>(leaveDraftService, '/concedii', (payload) => ({
       ...{ type: payload.type as LeaveType, startDate: dayOf(payload.startDate), endDate: dayOf(payload.endDate) },
       ...{ ...texts(payload, 'notes'), showNotes: payload.notes !== undefined },
     })),
   },
-  dispute: { name: 'Contestație', reopen: reopenDispute },
+  dispute: {
+    name: 'Contestație',
+    days: ({ type, date }) => `${copy(disputeTypeLabel(type))} · ${formatWorkerDate(date as number)}`,
+    reopen: reopenDispute,
+  },
   equipment_usage: {
     name: 'Ore la utilaj',
     reopen: intoMachine('equipment_usage', (payload) => ({

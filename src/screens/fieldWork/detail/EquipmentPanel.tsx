@@ -72,9 +72,8 @@ function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Pro
     <View key={meant?.corrects} style={card}>
       <Heading text={copy('Notez orele')} />
       <EntryDay meant={meant} site={site} onToday={() => usage.makeTodays({ taskId: null })} />
-      <UsageFields onEdit={edit} tasks={taskChoices} usage={value} />
+      <UsageFields autoFocus={!!meant?.corrects} onEdit={edit} tasks={taskChoices} usage={value} />
       <TextField
-        autoFocus={!!meant?.corrects}
         label={copy('Observație opțională')}
         maxLength={2000}
         onChangeText={(notes) => edit({ notes })}

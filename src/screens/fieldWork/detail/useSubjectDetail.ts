@@ -19,7 +19,7 @@ import {
   retryMobileAgentRelease1FieldAction,
 } from '@/services/mobileAgent/bridge';
 import { timedId } from '@/services/mobileAgent/ids';
-import { canCorrect, entryLine } from '@/services/refusals';
+import { describeEntry } from '@/services/refusals';
 import { isCompleteOwner, isSameOwner } from '@/store/authStore';
 import { dropUndefined } from '@/utils/plainData';
 import type { OfficePayload } from '@/utils/time';
@@ -111,11 +111,7 @@ export function useSubjectDetail(asked: AskedSubject) {
     waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
     stoppedActions: actions
       .filter(({ state }) => state === 'dead_letter')
-      .map((action) => ({
-        ...action,
-        line: entryLine(action, [], locale),
-        canCorrect: canCorrect(action, snapshot ? [snapshot] : []),
-      })),
+      .map((action) => describeEntry(action, snapshot ? [snapshot] : [], locale)),
     message,
     setMessage,
     complain,

@@ -51,7 +51,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
       {isReviewUnread && <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat')} />}
       {error && <Banner icon="cloud-offline-outline" isWarning text={copy(error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
-      <OutboxStopped actions={screen.stopped} onRetry={screen.retryStopped} />
+      <OutboxStopped isFolded actions={screen.stopped} onRetry={screen.retryStopped} />
       <OutboxStopped actions={screen.waitingProblems} noun="request" onRetry={screen.retryStopped} />
       {screen.leftNotes?.map(({ taskId, note }) => (
         <DoorRow

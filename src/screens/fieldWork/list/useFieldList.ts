@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useFieldCopy } from '@/hooks/fieldWork/useFieldCopy';
-import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
+import { retryThen, useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
+import { useStoppedEntries } from '@/hooks/fieldWork/useStoppedEntries';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
@@ -9,11 +10,8 @@ import { useMobileCopy } from '@/i18n';
 import { fieldSubjectNeedsAction } from '@/services/fieldWork/fieldSubjects';
 import { readLeftNotes } from '@/services/fieldWork/tasks/leftNotes';
 import { readSiteReviewQueue } from '@/services/fieldWork/tasks/reviewQueue';
-import {
-  listMobileAgentRelease1FieldSubjects,
-  retryMobileAgentRelease1FieldAction,
-} from '@/services/mobileAgent/bridge';
-import { canCorrect, type Entry, entryLine, listStoppedEntries, listWaitingProblems } from '@/services/refusals';
+import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
+import { describeEntry, type Entry, listWaitingProblems } from '@/services/refusals';
 import { type FieldFilter, MOST_SUBJECTS, visibleRows } from './listRules';
 
 const NONE: never[] = [];
@@ -34,18 +32,14 @@ export function useFieldList() {
   useEffect(() => {
     if (review.error !== undefined) void review.refresh();
   }, [phone.sync]);
-  const papers = useFieldStoreRead(ownerKey, listStoppedEntries, !isFocused);
+  const papers = useStoppedEntries(!isFocused);
   const problems = useFieldStoreRead(ownerKey, listWaitingProblems, !isFocused);
   const leftNotes = useFieldStoreRead(ownerKey, () => readLeftNotes(session), !isFocused);
 
   const [filter, setFilter] = useState<FieldFilter>('attention');
   const [search, setSearch] = useState('');
   const list = copy.answer ?? NONE;
-  const withLine = (entry: Entry) => ({
-    ...entry,
-    line: entryLine(entry, list, locale),
-    canCorrect: canCorrect(entry, list),
-  });
+  const described = (entry: Entry) => describeEntry(entry, list, locale);
   const taskIds = list.flatMap(({ subject }) => (subject.subjectType === 'task' ? [subject.subjectId] : []));
   return {
     ...phone,
@@ -58,10 +52,10 @@ export function useFieldList() {
     pending: usePendingTaskTransitions(taskIds),
     rows: useMemo(() => visibleRows(list, filter, search), [list, filter, search]),
     attentionCount: useMemo(() => list.filter(fieldSubjectNeedsAction).length, [list]),
-    stopped: papers.answer?.map(withLine),
-    waitingProblems: problems.answer?.map(withLine),
+    stopped: papers.answer?.map(described),
+    waitingProblems: problems.answer?.map(described),
     leftNotes: leftNotes.answer,
-    retryStopped: (operationId: string) => retryMobileAgentRelease1FieldAction(operationId).then(papers.refresh),
+    retryStopped: retryThen(papers.refresh),
     filter,
     setFilter,
     search,

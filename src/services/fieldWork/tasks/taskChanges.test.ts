@@ -11,7 +11,7 @@ import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { withSyncEngine } from '@/services/offlineSync/testing';
-import { entryLine, listStoppedEntries, reopenRefused } from '@/services/refusals';
+import { describeEntry, listStoppedEntries, reopenRefused } from '@/services/refusals';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
@@ -61,7 +61,10 @@ const settled = (taskId: string) =>
 
 /** What the worker reads of it, without its day. */
 const told = async () =>
-  (await listStoppedEntries()).map((entry) => entryLine(entry, [], 'ro').replace(/ · \d+ \p{L}+\.?/u, ''));
+  (await listStoppedEntries()).map((entry) => {
+    const { title, name } = describeEntry(entry, [], 'ro');
+    return `${title} · ${name}`.replace(/ · \d+ \p{L}+\.?/u, '');
+  });
 
 /** Answers why the backend refused it, or null. */
 async function queue(taskId: string, payload: PlainRecord) {
