@@ -8,6 +8,7 @@ import type { Measure } from './compare';
 import { measureKeystroke } from './conversationMeasures';
 import { measureJournalFlush } from './diagnosticsMeasures';
 import { measureEvidence } from './evidenceMeasures';
+import { measureFirm } from './firmMeasures';
 import { measureHome } from './homeMeasures';
 import { measureHours } from './hourMeasures';
 import { measureCalendarMonth, measureSampleGrouping } from './hoursMeasures';
@@ -54,6 +55,7 @@ export async function measureAll(): Promise<Measure[]> {
   return [
     ...measures,
     ...(await measureKeystroke()),
+    ...(await measureFirm()),
     ...(await measureHome()),
     ...(await measureHours()),
     ...(await measureStart()),

@@ -58,8 +58,8 @@ async function prepare({ phone, backend }: Simulator): Promise<void> {
   phone.attendanceCore.setInstalled(true);
 }
 
-async function signIn({ phone, backend, address }: Simulator, page: Page): Promise<void> {
-  phone.application.openLink(signInLink(backend.controls.createSignInLink(owner)));
+async function signIn({ phone, backend, address }: Simulator, page: Page, workerId: string): Promise<void> {
+  phone.application.openLink(signInLink(backend.controls.createSignInLink({ workerId })));
   await page.goto(address);
   await page.getByTestId('consent-read-checkbox').click();
   await page.getByTestId('consent-accept-btn').click();
@@ -70,15 +70,26 @@ async function signIn({ phone, backend, address }: Simulator, page: Page): Promi
   }
 }
 
+interface Beginning {
+  workerId?: string;
+  /** What is to be there before he signs in. */
+  furnish?(simulator: Simulator): void;
+}
+
 /** Of a worker who has just signed in for the first time. */
-export async function openWorkersPhone(browser: Browser, options: SimulatorOptions): Promise<WorkersPhone> {
+export async function openWorkersPhone(
+  browser: Browser,
+  options: SimulatorOptions,
+  { workerId = owner.workerId, furnish }: Beginning = {},
+): Promise<WorkersPhone> {
   const simulator = await startSimulator(options);
   await prepare(simulator);
+  furnish?.(simulator);
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
   page.setDefaultTimeout(PATIENCE_MS);
   const phone: WorkersPhone = { simulator, page, calls: [], unanswered: new Set(), events: 0 };
   follow(phone);
-  await signIn(simulator, page);
+  await signIn(simulator, page, workerId);
   await pass(phone, 3 * MINUTE);
   return phone;
 }
@@ -104,9 +115,14 @@ export async function pass(phone: WorkersPhone, ms: number): Promise<void> {
   const { time } = phone.simulator.phone;
   for (const end = time.now() + ms; time.now() < end; ) {
     await time.advance(Math.min(MINUTE, end - time.now()));
-    for (let seen = -1; seen !== phone.events || phone.unanswered.size > 0; ) {
-      seen = phone.events;
-      await phone.page.evaluate(WHEN_IDLE);
-    }
+    await untilQuiet(phone);
+  }
+}
+
+/** Until the application has nothing under way. */
+export async function untilQuiet(phone: WorkersPhone): Promise<void> {
+  for (let seen = -1; seen !== phone.events || phone.unanswered.size > 0; ) {
+    seen = phone.events;
+    await phone.page.evaluate(WHEN_IDLE);
   }
 }
