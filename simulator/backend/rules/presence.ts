@@ -79,8 +79,8 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
 }
 
 /**
- * Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. Whoever is back
- * sooner than he left has corrected that himself.
+ * Nobody comes for minutes: he had forgotten the kiosk before, and types his PIN again where it greets him. Whoever was away
+ * for less time than he had been there has only corrected it.
  */
 const isPassing = ({ from, end, visits }: Stretch, before?: Stretch, next?: Stretch) =>
   !!end &&
