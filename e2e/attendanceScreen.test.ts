@@ -216,6 +216,32 @@ describe('automatically', () => {
     expect((await handedOver.jsonValue()).sort()).toEqual(['worker-accuracy', 'worker-dot']);
   });
 
+  test('the map finds the worker again whose move it was following when its size changed', async () => {
+    const { page } = phone;
+    await page.evaluate(() => {
+      const { postMessage } = Worker.prototype;
+      Worker.prototype.postMessage = function (this: Worker, message, ...rest) {
+        Reflect.apply(postMessage, this, [message, ...rest]);
+        if (message?.data?.source !== 'worker-dot') return;
+        document.querySelector<HTMLElement>('.maplibregl-map')!.style.bottom = '100px';
+        Worker.prototype.postMessage = postMessage;
+      };
+    });
+    phone.control.position.place({ latitude: 44.4867, longitude: 26.1006 });
+    const map = page.locator('.maplibregl-map');
+    const isSmaller = () => map.evaluate((container) => (container as HTMLElement).style.bottom === '100px');
+    await until(isSmaller, 'a move of the map');
+    await until(async () => {
+      const { x, y, width, height } = (await map.boundingBox())!;
+      const clip = { x: x + width / 2, y: y + height / 2, width: 1, height: 1 };
+      const dot = createCanvas(1, 1).getContext('2d');
+      dot.drawImage(await loadImage(await page.screenshot({ clip })), 0, 0);
+      return dot.getImageData(0, 0, 1, 1).data[1]! > 200;
+    }, 'the worker in the middle');
+    await map.evaluate((container) => Object.assign((container as HTMLElement).style, { bottom: '0' }));
+    phone.control.position.place({ latitude: 44.4873, longitude: 26.1006 });
+  });
+
   test('of skipped minutes only the last one is drawn', async () => {
     const drawn = await phone.page.evaluateHandle(() => {
       const maps = new Set<Element>(document.querySelectorAll('canvas'));

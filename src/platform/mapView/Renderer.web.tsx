@@ -57,6 +57,8 @@ export function MapView({
   const container = useRef<HTMLDivElement>(null);
   const [loaded, setLoaded] = useState<{ map: Renderer; drawn: readonly MapOverlay[] } | null>(null);
   const tell = useEffectEvent((hasLoaded: boolean) => (hasLoaded ? onLoaded() : onFailed()));
+  /** Under way to it, the renderer goes on to where it was in the earlier size. */
+  const findCamera = useEffectEvent((map: Renderer) => void map.jumpTo(toRendererCamera(camera)));
 
   useEffect(() => {
     let map: Renderer | undefined;
@@ -82,6 +84,7 @@ export function MapView({
         setLoaded({ map: created, drawn: [] });
         tell(true);
       });
+      created.on('resize', () => findCamera(created));
       // A missing tile leaves its place bare, and everything else is drawn.
       created.on('error', () => hasStyle || tell(false));
     };
