@@ -18,7 +18,7 @@ const lateThenEarly = [
   [30, 38],
 ] as const;
 
-test.each<[string, readonly (readonly [number, number?])[], Record<number, number>]>([
+test.each<[string, readonly (readonly [number, (number | null)?])[], Record<number, number>]>([
   ['without a visit the calendar’s counts', [], { 23.9: MON, 24.1: TUE }],
   ['a day’s work is over at midnight', day, { 6: MON, 12: MON, 23.9: MON, 24.1: TUE, 31: TUE }],
   [
@@ -31,10 +31,26 @@ test.each<[string, readonly (readonly [number, number?])[], Record<number, numbe
   ['and the next one is another', nights, { 45.9: MON, 46: TUE, 53: TUE }],
   ['a late shift and the next early one are two', lateThenEarly, { 23: MON, 25: TUE, 30: TUE, 40: TUE }],
   ['of a night that he forgot to end he reads all day', [[22]], { 31: MON, 40: MON, 48.1: WED }],
+  [
+    'who is back for a while in the evening, and forgets to leave, comes to another in the morning',
+    [
+      [7, 16],
+      [19.5, null],
+      [31, 40],
+    ],
+    { 20: MON, 30: TUE, 32: TUE },
+  ],
+  ['who is back in the evening works past midnight', [[7, 16], [18]], { 24.5: MON }],
   ['of a day, until midnight', [[7]], { 23: MON, 31: TUE }],
   ['and who comes early after a late shift without an end comes to another', [[14], [30, 38]], { 30: TUE }],
 ])('%s', (_, stays, expected) => {
-  const shifts = shiftsOf(stays.map(([from, until]) => ({ checkIn: at(from), checkOut: until && at(until) })));
+  const shifts = shiftsOf(
+    stays.map(([from, until]) => ({
+      checkIn: at(from),
+      checkOut: until && at(until),
+      operationalState: until === null ? 'interrupted' : null,
+    })),
+  );
   const told = Object.keys(expected).map((hours) => [hours, Number(shiftDayOf(at(Number(hours)), shifts).slice(-2))]);
   expect(Object.fromEntries(told)).toEqual(expected);
 });

@@ -23,14 +23,17 @@ const USUAL_MS = 8 * 3_600_000;
 /** The latest first. Whoever was away for an hour goes on with his shift, also after midnight. */
 export function shiftsOf(stays: readonly Stay[]): Shift[] {
   const shifts: Shift[] = [];
-  const arrivals = stays.flatMap(({ checkIn, checkOut, operationalState, lastSeenAt }) => {
-    const end = operationalState === 'interrupted' || lastSeenAt ? null : checkOut;
-    return checkIn ? [{ from: checkIn, until: end ?? checkIn + USUAL_MS }] : [];
+  const arrivals = stays.flatMap(({ checkIn: from, checkOut, operationalState, lastSeenAt }) => {
+    if (!from) return [];
+    const isEndUnknown = operationalState === 'interrupted' || lastSeenAt;
+    return [{ from, end: isEndUnknown ? null : (checkOut ?? from + USUAL_MS) }];
   });
-  for (const { from, until } of arrivals.sort((one, other) => one.from - other.from)) {
+  for (const { from, end } of arrivals.sort((one, other) => one.from - other.from)) {
     const [latest] = shifts;
-    if (latest && from - latest.until < PAUSE_MS) latest.until = Math.max(latest.until, until);
-    else shifts.unshift({ dayKey: toRomaniaDateKey(from), from, until });
+    const isSame = latest && from - latest.until < PAUSE_MS;
+    const shift = isSame ? latest : { dayKey: toRomaniaDateKey(from), from, until: from };
+    if (!isSame) shifts.unshift(shift);
+    shift.until = Math.max(shift.until, from, end ?? shift.from + USUAL_MS);
   }
   return shifts;
 }
