@@ -199,17 +199,19 @@ describe('the evening before', () => {
     expect(told()).toEqual([expect.stringContaining('Mâine la 09:00 la Reabilitare școală Titan')]);
   });
 
-  test('whose shift is cancelled after he has read that he works reads that he does not', async () => {
+  test('whose leave is entered after he has read that he works reads that he does not, and the contrary once it is taken back', async () => {
     await begin(({ controls }) =>
       controls.publishShift({ workerId, projectId: aviatiei, weekdays: WEEK, startTime: '08:00', endTime: '17:00' }),
     );
     await passUntilEvening();
     expect(told()).toEqual([expect.stringMatching(/^Mâine lucrezi/)]);
-    const [shift] = rules().listShifts({ workerId });
     const dayKey = addDaysToKey(toRomaniaDateKey(pocket.phone.time.now()), 1);
-    rules().cancelShift({ shiftId: shift!._id, dayKey });
+    const { _id: absenceId } = rules().giveLeaveDay({ workerId, dayKey });
     await pass(HOUR);
     expect(told()).toEqual([expect.stringMatching(/^Mâine nu lucrezi/)]);
+    rules().decideLeave({ absenceId, status: 'rejected', reason: 'Se toarnă betonul' });
+    await pass(HOUR);
+    expect(told()).toEqual([expect.stringMatching(/^Mâine lucrezi/)]);
   });
 
   test('nobody who has left the firm reads that he works', async () => {

@@ -102,16 +102,18 @@ export async function renewPlannedNotices(): Promise<void> {
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
-/** In the evening he has heard of tomorrow. What the office changes after that takes the place of it. */
+/** In the evening he has heard of tomorrow. What the office changes after that takes the place of it, as often as it does. */
 async function correctAlarm(before: MaybeSchedule, after: MaybeSchedule): Promise<void> {
   const now = officeTime.now();
   const today = toRomaniaDateKey(now);
   const day = addScheduleDays(today, 1);
-  const told = resolveScheduleForDate(before, day, now);
-  const isKnown = getDatedScheduleDay(after, day, now).status !== 'unavailable';
-  if (!told || !isKnown || now < romaniaWallTimeToInstant(today, EVENING_HOUR) || !(await areAlarmsOn())) return;
+  if (!before || now < romaniaWallTimeToInstant(today, EVENING_HOUR) || !(await areAlarmsOn())) return;
+  // As the phone keeps it.
+  const plans = [before, after && toAutomationSchedule(after, undefined)];
+  if (plans.some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) return;
+  const [told, planned] = plans.map((plan) => resolveScheduleForDate(plan, day, now));
+  if (told?.projectId === planned?.projectId && told?.startTime === planned?.startTime) return;
   const shift = resolveScheduleForDate(after, day, now);
-  if (shift && shift.projectId === told.projectId && shift.startTime === told.startTime) return;
   await postNotice('schedule_alarm', {
     identifier: `${ID_PREFIX}${day}`,
     data: { day },
