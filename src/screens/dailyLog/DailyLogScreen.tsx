@@ -1,8 +1,7 @@
-import { Pressable, RefreshControl, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { RefreshControl, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
-import { Icon } from '@/components/Icon';
 import { WorkerListEmpty } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
@@ -13,7 +12,7 @@ import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import type { LegacyJournalRecoveryNotice } from '@/services/fieldWork/workerDailyLogs';
 import { isRead } from '@/services/foundation/readState';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { INK_SURFACES } from '@/theme/ink';
 import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
 import { JournalForm } from './JournalForm';
 import { dayHeaderLabel, groupByDay, nameOfLocation } from './journalRules';
@@ -42,14 +41,7 @@ function DailyLogScreenContent() {
   return (
     <View style={[layout.page, { paddingTop: top }]} testID="daily-log-screen">
       <ScreenHeader title={copy('Jurnal')}>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={copy('Înregistrare nouă')}
-          onPress={form.open}
-          style={({ pressed }) => [styles.add, pressed && layout.pressed]}
-        >
-          <Icon name="add" size={26} color={GN_ACCENTS.onLime} />
-        </Pressable>
+        <Button icon="add" variant="secondary" accessibilityLabel={copy('Înregistrare nouă')} onPress={form.open} />
       </ScreenHeader>
       <ScrollView
         refreshControl={<RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} />}
@@ -169,14 +161,6 @@ function Days({ screen }: { screen: DailyLogState }) {
 }
 
 const styles = StyleSheet.create({
-  add: {
-    width: 48,
-    height: 48,
-    borderRadius: 18,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: GN_ACCENTS.lime,
-  },
   call: { gap: 8 },
   rule: { flex: 1, height: 1, backgroundColor: INK_SURFACES.surfaceHair },
 });

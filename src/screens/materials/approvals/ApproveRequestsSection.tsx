@@ -103,6 +103,7 @@ function ApprovalCard({ row, approvals }: { row: RequestToApprove; approvals: Ap
             isDisabled={sendingId !== null}
             onPress={() => approvals.act(row)}
             isHalf
+            variant="secondary"
           />
         </View>
       )}
@@ -136,6 +137,7 @@ function Rejection({ row, approvals }: { row: RequestToApprove; approvals: Appro
           isDisabled={given.length < SHORTEST_REASON || approvals.sendingId !== null}
           onPress={() => approvals.act(row, given)}
           isHalf
+          variant="secondary"
         />
       </View>
     </>

@@ -72,7 +72,12 @@ export function TransferCard({ transfer, onReceive }: { transfer: SiteTransfer; 
       {sentByMe ? (
         <CopyText style={styles.hint}>Tu l-ai trimis; primirea o confirmă altcineva de pe șantier.</CopyText>
       ) : (
-        <Button label={copy('Am primit')} accessibilityLabel={copy('Am primit materialul')} onPress={onReceive} />
+        <Button
+          variant="secondary"
+          label={copy('Am primit')}
+          accessibilityLabel={copy('Am primit materialul')}
+          onPress={onReceive}
+        />
       )}
     </DeliveryCard>
   );
@@ -95,6 +100,7 @@ export function OrderCard({ order, onReceive }: { order: SitePurchaseOrder; onRe
         .map((line) => ({ ...line, milli: line.leftMilli }))}
     >
       <Button
+        variant="secondary"
         label={copy('Am primit')}
         accessibilityLabel={copy('Am primit comanda de la {{supplier}}', { supplier })}
         onPress={onReceive}
@@ -118,7 +124,7 @@ export function DeliveredRequestCard({ request, onConfirm }: { request: SiteDeli
         milli: toMilli(quantityDelivered ?? quantity),
       }))}
     >
-      <Button label={copy('Confirmă primirea')} onPress={onConfirm} />
+      <Button variant="secondary" label={copy('Confirmă primirea')} onPress={onConfirm} />
     </DeliveryCard>
   );
 }

@@ -53,6 +53,7 @@ export function RequestItems({ requestId, isOnline, confirmingId, onConfirm }: R
       )}
       {status === 'delivered' && itemsComplete && items.length > 0 && (
         <Button
+          variant="secondary"
           label={copy(isConfirming ? 'Se verifică…' : 'Confirmă ce ai primit')}
           accessibilityLabel={copy('Confirmă primirea materialelor')}
           isDisabled={!isOnline || isConfirming}
