@@ -12,9 +12,11 @@ test('whoever has brought a page, the others follow, also after a failure, until
   jest.useFakeTimers();
   let answers: object[] = [];
   let isLeft = true;
-  const handleWake = jest.fn(async () => {
-    const pull = answers.shift()!;
+  const handleWake: jest.Mock = jest.fn(async () => {
+    const pull = answers.shift() ?? { status: 'error' };
     isLeft = 'subjectHasMore' in pull ? pull.subjectHasMore === true : isLeft;
+    // As the store does for each wake, whatever came of it.
+    if (handleWake.mock.calls.length < 9) agent.subscribeMobileAgentTaskTransitions.mock.calls[0]![0]();
     return { status: 'completed', details: { pull } };
   });
   agent.ensureMobileAgentRelease1Configured.mockReturnValue({ handleWake } as never);
@@ -33,7 +35,7 @@ test('whoever has brought a page, the others follow, also after a failure, until
   expect(await wakesAfter(60_000)).toBe(0);
   isLeft = true;
   expect(await wakesAfter(34_999, page(true), { status: 'error' })).toBe(2);
-  expect(await wakesAfter(35_000, { status: 'error' }, page(false))).toBe(2);
+  expect(await wakesAfter(35_001, { status: 'error' }, page(false))).toBe(2);
   isLeft = true;
   expect(await wakesAfter(60_000, { status: 'ok', runtimeEnabled: false })).toBe(1);
   expect(await wakesAfter(0, { status: 'error' })).toBe(1);

@@ -17,23 +17,25 @@ export const bringAllFieldWork: StartupEffect = {
   start({ session }) {
     if (!session.sessionToken) return undefined;
     let isStopped = false;
-    let again: TimerHandle | null = null;
+    let pause: TimerHandle | null = null;
     const bring = runOnceMoreWhenAsked(async () => {
-      timers.clearTimeout(again);
-      while (!isStopped && (await hasMobileAgentRelease1FieldSubjectsLeft())) {
+      // A wake that brings nothing tells of changes, too: without the pause it would lead to the next one at once.
+      while (!isStopped && !pause && (await hasMobileAgentRelease1FieldSubjectsLeft())) {
         const wake = await ensureMobileAgentRelease1Configured()
           .handleWake()
           .catch(() => undefined);
         const sync = fieldSubjectSyncState(wake);
-        if (sync === 'partial' || sync === 'complete') continue;
-        if (sync !== 'disabled' && !isStopped) again = timers.setTimeout(bring, AFTER_FAILURE_MS);
-        return;
+        if (isStopped || sync === 'partial' || sync === 'complete') continue;
+        pause = timers.setTimeout(() => {
+          pause = null;
+          if (sync !== 'disabled') void bring();
+        }, AFTER_FAILURE_MS);
       }
     });
     const stop = subscribeMobileAgentTaskTransitions(() => void bring());
     return () => {
       isStopped = true;
-      timers.clearTimeout(again);
+      timers.clearTimeout(pause);
       stop();
     };
   },
