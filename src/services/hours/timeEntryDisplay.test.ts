@@ -273,8 +273,9 @@ test.each<[string, number, seen: number, left: number, state: string]>([
   ['the next morning, of a late shift', 6.5, 10, 22.2, 'interrupted'],
   ['in the afternoon, seen last at noon', 0, 3, 8, 'closed'],
   ['in the morning, of a night', 13, 20, 21, 'closed'],
+  ['in the morning, of a night in a hall without a signal', 13, 14, 21, 'closed'],
 ])(
-  'hours that nothing proves count until a person decides, unless he was last seen on another day: ended %s',
+  'hours that nothing proves count until a person decides, unless he was last seen in another shift: ended %s',
   (_, from, seen, left, state) => {
     const [checkIn, lastSeenAt, checkOut] = [from, seen, left].map((hours) => NINE + hours * HOUR);
     const visit = { checkIn, checkOut, lastSeenAt, hoursWorked: left - from, needsReview: true };
