@@ -1,5 +1,5 @@
 import '@simulator/testing/phone';
-import { fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { Profiler } from 'react';
 import { Text } from 'react-native';
 import { press, showSignedIn } from '@/components/testing';
@@ -63,4 +63,20 @@ test('of hundreds of requests few are mounted, a letter of a reason draws nothin
   );
   fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
   await waitFor(() => expect(loadRows).toHaveBeenCalledTimes(2));
+});
+
+test('a request is gone once it is approved, also where the list was read again in between', async () => {
+  let confirm = () => undefined as void;
+  const decideRequest = () => new Promise<undefined>((told) => (confirm = () => told(undefined)));
+  const loadRows = jest.fn(async () => ({ rows: [request('nisip'), request('ciment')], partial: false }));
+  const page = (refreshKey: number) => <ApproveRequestsSection {...{ loadRows, decideRequest, refreshKey }} />;
+  await showSignedIn(page(1));
+  await screen.findByText('De aprobat · 2');
+  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
+  await screen.findByText('Se trimite…');
+  screen.rerender(page(2));
+  await waitFor(() => expect(loadRows).toHaveBeenCalledTimes(2));
+  await act(async () => confirm());
+  await screen.findByText(/^Aprobată/);
+  expect(screen.getByText('De aprobat · 1')).toBeVisible();
 });

@@ -45,7 +45,10 @@ export function useApprovals(options: ApprovalsOptions) {
   useEffect(() => onState?.('approvals', state), [onState, state]);
   const [rejectingId, setRejectingId] = useState<string | null>(null);
   const [decided, setDecided] = useState<readonly RequestToApprove[]>([]);
-  const waiting = answer?.rows.filter((row) => !decided.includes(row)) ?? [];
+  // A list that was asked for before the decision may arrive after it.
+  const isWaiting = ({ requestId, updatedAt }: RequestToApprove) =>
+    !decided.some((row) => row.requestId === requestId && row.updatedAt === updatedAt);
+  const waiting = answer?.rows.filter(isWaiting) ?? [];
   const { busyId, message, setMessage, decide } = useDecisions({
     isOpen: (id) => waiting.some(({ requestId }) => requestId === id),
     refresh: (decidedId) => (decidedId === null || isLastKnown(decidedId) ? refresh() : undefined),
@@ -79,7 +82,7 @@ export function useApprovals(options: ApprovalsOptions) {
     rows: answer?.rows ?? NONE,
     waitingCount: waiting.length,
     isPartial: answer?.partial ?? false,
-    isWaiting: (row: RequestToApprove) => !decided.includes(row),
+    isWaiting,
     outcome: message,
     sendingId: busyId,
     rejectingId,
