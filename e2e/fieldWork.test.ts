@@ -124,7 +124,7 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   await field('Ce s-a întâmplat?').fill('Curge pe la fundație');
   await press('Salvează problema');
   await press('Înapoi la Munca mea');
-  await sees(/^Problemă ·\sApă în subsol ·\s/);
+  await sees(/^Apă în subsol ·\s/);
   await press('Raportează problemă');
   await field('Ce s-a întâmplat?').pressSequentially('Lipsesc două podine de la');
   await sees('Ciornă salvată pe telefon · netrimisă');
