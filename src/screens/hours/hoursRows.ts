@@ -41,7 +41,9 @@ export function buildHoursRows({ visits, payrollDays, todayKey }: HoursSources) 
     return { key, dateKey: toRomaniaDateKey(entry.date) || UNKNOWN_DAY, entry };
   });
   const listedDays = new Set(entryRows.map(({ dateKey }) => dateKey));
-  const payrollRows = recordsOf(payrollDays)
+  // On the first of a month the office's last answer is still about the one before.
+  const byDay = new Map(recordsOf(payrollDays).map((day) => [day.dayKey, day]));
+  const payrollRows = [...byDay.values()]
     .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey)
     // The hours stand beside its visits.
     .map((day) => (listedDays.has(day.dayKey) ? { ...day, workedMinutes: 0 } : day))

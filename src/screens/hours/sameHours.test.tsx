@@ -200,11 +200,13 @@ test('on the first of a month "Ore" still lists the last month’s days of leave
   now = romaniaWallTimeToInstant('2026-07-01', 9);
   const leave = { workedMinutes: 0, leaveType: 'CO', leaveStatus: 'approved' };
   const june = ['2026-05-29', '2026-06-29'].map((dayKey) => ({ dayKey, ...leave }));
+  // The last answer of June names them, too.
+  answer = { status: 'ok', generatedAt: now - 12 * HOUR, dashboardStats: {}, payroll: { days: june.slice(1) } };
+  const isOfJune = (name: string, month: unknown) =>
+    name === 'secureTimeEntries:getMyMonthPayrollForSession' && month === '2026-06';
   jest.spyOn(convex, 'watchQuery').mockImplementation((name, args) => ({
     localQueryResult: () =>
-      (name === 'secureTimeEntries:getMyMonthPayrollForSession' && args?.monthKey === '2026-06'
-        ? june
-        : undefined) as never,
+      (name === BOOTSTRAP_QUERY ? answer : isOfJune(name, args?.monthKey) ? june : undefined) as never,
     onUpdate: () => () => undefined,
   }));
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [], nextCursor: null });
