@@ -1,6 +1,6 @@
 const { randomBytes } = require('node:crypto');
 const { readFileSync, renameSync, writeFileSync } = require('node:fs');
-const { wrap } = require('node:module');
+const { createRequire, wrap } = require('node:module');
 const { dirname } = require('node:path');
 const { constants, Script } = require('node:vm');
 
@@ -26,7 +26,7 @@ module.exports = (module, path) => {
     cachedData: isKept ? kept.subarray(name.length) : undefined,
     importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
   });
-  script.runInThisContext()(module.exports, module.require.bind(module), module, path, dirname(path));
+  script.runInThisContext()(module.exports, createRequire(path), module, path, dirname(path));
   if (isKept && !script.cachedDataRejected) return;
   // The process may be killed meanwhile, and others write the same.
   const next = `${path}.${randomBytes(4).toString('hex')}.part`;

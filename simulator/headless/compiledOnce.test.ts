@@ -21,4 +21,8 @@ test('a program is compiled once, and what was kept of another one of its length
 
   writeFileSync(program, "// 2\nconst tell = () => process.stdout.write('new');\ntell();");
   expect(run()).toBe('new');
+
+  // It finds files of packages, too.
+  writeFileSync(program, "// 3\nprocess.stdout.write(require.resolve('node:fs'));");
+  expect(run()).toBe('node:fs');
 });
