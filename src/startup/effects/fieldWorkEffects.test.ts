@@ -35,7 +35,7 @@ test('whoever has brought a page, the others follow, also after a failure, until
   expect(await wakesAfter(60_000)).toBe(0);
   isLeft = true;
   expect(await wakesAfter(34_999, page(true), { status: 'error' })).toBe(2);
-  expect(await wakesAfter(35_001, { status: 'error' }, page(false))).toBe(2);
+  expect(await wakesAfter(35_000, { status: 'error' }, page(false))).toBe(2);
   isLeft = true;
   expect(await wakesAfter(60_000, { status: 'ok', runtimeEnabled: false })).toBe(1);
   expect(await wakesAfter(0, { status: 'error' })).toBe(1);

@@ -17,25 +17,27 @@ export const bringAllFieldWork: StartupEffect = {
   start({ session }) {
     if (!session.sessionToken) return undefined;
     let isStopped = false;
-    let pause: TimerHandle | null = null;
+    let again: TimerHandle | null = null;
+    let isWaking = false;
     const bring = runOnceMoreWhenAsked(async () => {
-      // A wake that brings nothing tells of changes, too: without the pause it would lead to the next one at once.
-      while (!isStopped && !pause && (await hasMobileAgentRelease1FieldSubjectsLeft())) {
+      timers.clearTimeout(again);
+      while (!isStopped && (await hasMobileAgentRelease1FieldSubjectsLeft())) {
+        isWaking = true;
         const wake = await ensureMobileAgentRelease1Configured()
           .handleWake()
           .catch(() => undefined);
+        isWaking = false;
         const sync = fieldSubjectSyncState(wake);
-        if (isStopped || sync === 'partial' || sync === 'complete') continue;
-        pause = timers.setTimeout(() => {
-          pause = null;
-          if (sync !== 'disabled') void bring();
-        }, AFTER_FAILURE_MS);
+        if (sync === 'partial' || sync === 'complete') continue;
+        if (sync !== 'disabled' && !isStopped) again = timers.setTimeout(bring, AFTER_FAILURE_MS);
+        return;
       }
     });
-    const stop = subscribeMobileAgentTaskTransitions(() => void bring());
+    // A wake tells of changes also where it has brought nothing: followed by the next one, it would never end.
+    const stop = subscribeMobileAgentTaskTransitions(() => void (!isWaking && bring()));
     return () => {
       isStopped = true;
-      timers.clearTimeout(pause);
+      timers.clearTimeout(again);
       stop();
     };
   },
