@@ -8,6 +8,7 @@ import {
   Pressable,
   ScrollView,
   StyleSheet,
+  type TextStyle,
   useWindowDimensions,
   View,
 } from 'react-native';
@@ -36,6 +37,19 @@ interface WorkerSheetProps {
   list?: SheetList;
   /** Stays in sight below the scrolling body. */
   footer?: ReactNode;
+  /** Names what a sheet of several steps shows: each begins at its top. */
+  page?: string;
+  form?: SheetForm;
+}
+
+/** What one kind of sheet has in place of the usual. */
+export interface SheetForm {
+  /** A part of the window's height. */
+  tallest: number;
+  hasCloseButton: boolean;
+  closesBeside: boolean;
+  closesBySwipe: boolean;
+  look: Readonly<Record<'sheet' | 'handle' | 'header' | 'title' | 'close', TextStyle>>;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: whoever gives the rows draws them
@@ -64,12 +78,15 @@ function OpenSheet({
   list,
   scrollable = !!list,
   footer,
+  page,
+  form,
 }: Omit<WorkerSheetProps, 'visible'>) {
   const { copy } = useMobileCopy();
   const reducedMotion = useReducedMotion();
   const insets = useSafeAreaInsets();
   const { height } = useWindowDimensions();
-  const tallest = Math.max(1, Math.min(height * 0.8, height - insets.top - 24));
+  const room = height - insets.top - 24;
+  const tallest = form ? height * form.tallest : scrollable ? Math.max(1, Math.min(height * 0.8, room)) : room;
 
   // From 0, below the edge, to 1, open.
   const opening = useAnimatedValue(0);
@@ -80,7 +97,7 @@ function OpenSheet({
 
   const content = useRef<ScrollView>(null);
   const [scrollTo] = useState(() => (y: number) => content.current?.scrollTo({ y, animated: false }));
-  const swipe = useDownwardSwipe({ isEnabled: true, onSwipedAway: slideOut });
+  const swipe = useDownwardSwipe({ isEnabled: form?.closesBySwipe ?? true, page, onSwipedAway: slideOut });
 
   function slideOut(): void {
     Animated.timing(opening, { toValue: 0, duration: reducedMotion ? 0 : 200, ...onUiThread }).start(({ finished }) => {
@@ -110,37 +127,56 @@ function OpenSheet({
           accessibilityRole="button"
           accessibilityLabel={copy('Închide')}
           accessibilityHint={copy('Închide fereastra.')}
-          onPress={slideOut}
+          {...(form && { ...decorative, focusable: false, tabIndex: -1 })}
+          onPress={form?.closesBeside === false ? undefined : slideOut}
           style={styles.backdrop}
         />
       </Animated.View>
-      <KeyboardAvoidingView behavior="padding" pointerEvents="box-none" style={styles.layer}>
+      <KeyboardAvoidingView
+        behavior="padding"
+        keyboardVerticalOffset={form && 20}
+        pointerEvents="box-none"
+        style={styles.layer}
+      >
         <Animated.View
           {...swipe.panHandlers}
           accessibilityViewIsModal
           style={[
             styles.sheet,
-            scrollable ? { height: tallest, flexShrink: 1 } : { maxHeight: height - insets.top - 24 },
+            form?.look.sheet,
+            scrollable ? { height: tallest, flexShrink: 1 } : { maxHeight: tallest },
             { transform: [{ translateY: Animated.add(slide, swipe.offset) }] },
           ]}
         >
-          <View
-            {...decorative}
-            style={[styles.handle, { backgroundColor: withOpacity(INK_SURFACES.text, dark ? 0.18 : 0.15) }]}
-          />
-          <View style={styles.header}>
-            <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={styles.title}>
+          {form?.closesBySwipe !== false && (
+            <View
+              {...decorative}
+              style={[
+                styles.handle,
+                { backgroundColor: withOpacity(INK_SURFACES.text, dark ? 0.18 : 0.15) },
+                form?.look.handle,
+              ]}
+            />
+          )}
+          <View style={[styles.header, form?.look.header]}>
+            <FontScaleText
+              accessibilityRole="header"
+              maxFontSizeMultiplier={TITLE_SCALE}
+              style={[styles.title, form?.look.title]}
+            >
               {title}
             </FontScaleText>
-            <Pressable
-              accessibilityRole="button"
-              accessibilityLabel={copy('Închide')}
-              hitSlop={8}
-              onPress={onClose}
-              style={({ pressed }) => [styles.close, pressed && styles.pressed]}
-            >
-              <Icon name="close" size={24} color={INK_SURFACES.textMuted} />
-            </Pressable>
+            {form?.hasCloseButton !== false && (
+              <Pressable
+                accessibilityRole="button"
+                accessibilityLabel={copy('Închide')}
+                hitSlop={8}
+                onPress={onClose}
+                style={({ pressed }) => [styles.close, form?.look.close, pressed && styles.pressed]}
+              >
+                <Icon name="close" size={24} color={INK_SURFACES.textMuted} />
+              </Pressable>
+            )}
           </View>
           {list ? (
             <>
@@ -148,7 +184,7 @@ function OpenSheet({
               <FlatList {...body} {...list} windowSize={SCREENS_MOUNTED} />
             </>
           ) : (
-            <ScrollView ref={content} {...body}>
+            <ScrollView key={page} ref={content} {...body}>
               <SheetScroll value={scrollTo}>{children}</SheetScroll>
             </ScrollView>
           )}

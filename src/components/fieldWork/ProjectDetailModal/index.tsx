@@ -130,4 +130,4 @@ function Fact({ icon, isLit = false, label, text }: { icon: IconName; isLit?: bo
   );
 }
 
-const styles = StyleSheet.create({ body: { gap: 28, padding: 20 }, section: { gap: 14 } });
+const styles = StyleSheet.create({ body: { gap: 28, paddingVertical: 12 }, section: { gap: 14 } });

@@ -1,9 +1,10 @@
-import { View } from 'react-native';
+import { useRef } from 'react';
+import { type LayoutChangeEvent, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
-import { Button } from '../../Button';
 import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
 import { CopyText } from '../../text';
+import { useSheetScroll } from '../../WorkerSheet';
 import { EntryDay } from '../EntryDay';
 import { LucrareHoursField } from '../lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
@@ -13,8 +14,15 @@ import type { TaskSheetState } from './useTaskSheet';
 export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; projectName: string | null }) {
   const { copy } = useMobileCopy();
   const { hours, photos, isBusy } = sheet;
+  const scrollTo = useSheetScroll();
+  const hasOpened = useRef(false);
+  /** The button that opens it stands below everything: without this nothing seems to happen. */
+  function open({ nativeEvent }: LayoutChangeEvent): void {
+    if (!hasOpened.current) scrollTo(nativeEvent.layout.y);
+    hasOpened.current = true;
+  }
   return (
-    <View style={fieldLayout.card}>
+    <View onLayout={open} style={fieldLayout.card}>
       <Heading text={copy('Raport pentru verificare')} />
       <CopyText style={type.small}>
         Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
@@ -37,13 +45,6 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         onChangeText={sheet.setNote}
         placeholder={copy('Ce ai făcut? Ai întâmpinat probleme?')}
         value={sheet.note}
-      />
-      <Button
-        icon="send"
-        isBusy={isBusy}
-        isDisabled={sheet.blocked || photos.uploading}
-        label={copy(isBusy ? 'Se trimite…' : 'Trimite spre verificare')}
-        onPress={sheet.sendReport}
       />
     </View>
   );
