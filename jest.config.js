@@ -36,8 +36,8 @@ const shared = {
 };
 
 module.exports = {
-  // Tests start processes and browsers of their own beside them: more would only make each other wait.
-  maxWorkers: '50%',
+  // Tests start processes and browsers of their own beside them: one for each core would only make them wait.
+  maxWorkers: '75%',
   // It ends what hangs. How long a test takes depends on what else the machine does.
   testTimeout: 900_000,
   projects: [
