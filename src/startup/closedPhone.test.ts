@@ -95,13 +95,15 @@ test('a lunch no longer than the firm grants ends no visit, and nobody who goes 
   expect(Math.abs(Number(entry?.checkOut) - leftAt)).toBeLessThan(2 * MINUTE);
 });
 
-test('made manual in mid-visit he is still seen to leave, and then left to himself', async () => {
+test('made manual in mid-visit he is told so, still seen to leave, and then left to himself', async () => {
   await begin();
   pocket.arrive();
   await pass(30 * MINUTE);
   expect(await openVisit()).not.toBeNull();
   rules().setAttendanceRules({ workerId, attendanceMode: 'manual' });
   await pass(30 * MINUTE);
+  const heard = pocket.phone.notifications.heard().map(({ content }) => content.title);
+  expect(heard).toEqual(['De acum te pontezi manual']);
   pocket.leave();
   await pass(90 * MINUTE);
   expect(await openVisit()).toBeNull();

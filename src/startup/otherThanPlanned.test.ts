@@ -97,7 +97,7 @@ describe('whoever goes home without a press has his hours', () => {
     expect(entries()).toHaveLength(2);
   });
 
-  test.each([
+  test.each<[string, () => void, string?]>([
     [
       'whose shift is cancelled while he works',
       () => {
@@ -120,15 +120,16 @@ describe('whoever goes home without a press has his hours', () => {
     ],
     [
       'who is made one by hand while he works',
-      () => pocket.backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }),
+      () => void pocket.backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }),
+      'De acum te pontezi manual',
     ],
-  ])('%s', async (_, change) => {
+  ])('%s', async (...[, change, told]) => {
     await begin();
     pocket.arrive();
     await pass(2 * 60);
     change();
     await pass(60);
     await leaveUnsaid();
-    expect(heard()).toEqual([]);
+    expect(heard()).toEqual(told ? [expect.stringContaining(told)] : []);
   });
 });

@@ -75,6 +75,9 @@ export const attendanceTexts = {
   'Cu aprobare șef': 'With supervisor approval',
   'Setari pontaj actualizate': 'Attendance settings updated',
   'Mod: {{mode}}': 'Mode: {{mode}}',
+  'De acum te pontezi manual': 'From now on you check in by hand',
+  'Când vii și când pleci, deschide Pontaj și apasă tu.':
+    'When you come and when you leave, open Attendance and press the button yourself.',
   'Pontaj blocat: oră incorectă': 'Attendance blocked: wrong time',
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',

@@ -1,3 +1,4 @@
+import { appState } from '#platform/appState';
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
@@ -7,6 +8,7 @@ import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { defaultConfig, isDecisive, isEmptyChange, mergeServerConfig, sanitizeConfig } from './configRecord';
+import { sendNotice } from './notices';
 import { getScopedPontajStorageKey } from './storedValue';
 import type {
   PontajConfig,
@@ -76,6 +78,15 @@ function announceMode(mode: PontajMode): void {
     description: copy('Mod: {{mode}}', { mode: copy(getModeDisplayName(mode)) }),
     duration: 3000,
   });
+}
+
+/** With the phone in his pocket he would be back from lunch, and nobody would record him. */
+function tellIfByHand(mode: PontajMode, before: PontajMode): void {
+  const isByHand = (one: PontajMode) => MODES[one].seamless === 'manual';
+  if (appState.current() === 'active' || !isByHand(mode) || isByHand(before)) return;
+  const title = copy('De acum te pontezi manual');
+  const body = copy('Când vii și când pleci, deschide Pontaj și apasă tu.');
+  void sendNotice({ title, body, data: { type: 'pontaj_mode_notice' } });
 }
 
 /** The attendance configuration of the worker who is served, in memory and on the phone. */
@@ -161,8 +172,11 @@ export class WorkerConfiguration {
   }
 
   mergeServer(accepted: Partial<PontajConfig>): Promise<PontajMode | null> {
+    const { isModeKnown, config: before } = this;
     this.isModeKnown ||= accepted.mode !== undefined;
-    return this.change((config) => mergeServerConfig(config, accepted));
+    const merged = this.change((config) => mergeServerConfig(config, accepted));
+    if (isModeKnown) tellIfByHand(this.config.mode, before.mode);
+    return merged;
   }
 
   /** The worker's end of duty under newly published hours. Background work may ask before the configuration was read. */
