@@ -75,6 +75,8 @@ export function toTable(measures: readonly Measure[]): string {
   return [header, ['---', '--:', '---', '--:', '--:'], ...rows].map((cells) => `| ${cells.join(' | ')} |`).join('\n');
 }
 
+/** What costs nothing at all did not run. */
 export function findMissedGoals(measures: readonly Measure[]): string[] {
-  return measures.filter((measure) => ratioOf(measure) > measure.goal).map(({ name }) => name);
+  const isMissed = (measure: Measure) => measure.measured === 0 || ratioOf(measure) > measure.goal;
+  return measures.filter(isMissed).map(({ name }) => name);
 }

@@ -10,16 +10,25 @@ const { fingerprint } = require('../../tools/run') as { fingerprint(sources: rea
 const ROOT = resolve(__dirname, '../..');
 const BUNDLES = join(ROOT, 'node_modules/.cache/orvanta');
 
-const SOURCES = ['src', 'simulator', 'app.json', 'package.json', 'package-lock.json', 'patches', 'tsconfig.json'];
+const SOURCES = [
+  'src',
+  'simulator',
+  'tools',
+  'app.json',
+  'package.json',
+  'package-lock.json',
+  'patches',
+  'tsconfig.json',
+];
 
 /** They find what they need, as native bindings, beside their own files. */
 const UNBUNDLED = ['@journeyapps/sqlcipher', '@napi-rs/canvas', 'esbuild', 'expo/config-plugins', 'playwright-core'];
 
-/** The simulator reads files beside its sources, and the bundle lies elsewhere. */
+/** Simulator and tools read files beside their sources, and the bundle lies elsewhere. */
 const keepFolders: Plugin = {
   name: 'keep-folders',
   setup: ({ onLoad }) =>
-    onLoad({ filter: /[\\/]simulator[\\/].*\.ts$/ }, ({ path }) => ({
+    onLoad({ filter: /[\\/](simulator|tools)[\\/].*\.[jt]s$/ }, ({ path }) => ({
       contents: readFileSync(path, 'utf8').replaceAll('__dirname', JSON.stringify(dirname(path))),
       loader: 'ts',
     })),

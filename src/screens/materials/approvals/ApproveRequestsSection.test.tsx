@@ -66,7 +66,7 @@ test('of hundreds of requests few are mounted, a letter of a reason draws nothin
 });
 
 test('a request is gone once it is approved, also where the list was read again in between', async () => {
-  let confirm = () => undefined as void;
+  let confirm: () => void = () => undefined;
   const decideRequest = () => new Promise<undefined>((told) => (confirm = () => told(undefined)));
   const loadRows = jest.fn(async () => ({ rows: [request('nisip'), request('ciment')], partial: false }));
   const page = (refreshKey: number) => <ApproveRequestsSection {...{ loadRows, decideRequest, refreshKey }} />;
