@@ -38,6 +38,8 @@ async function untilSent(lastSegmentAfter: number): Promise<void> {
     expect(core()).toMatchObject({ live: { sessionId: null }, waitingSnapshots: 0, waitingSegments: 0 });
     expect(ownSegments().at(-1)).toMatchObject({ activityType: 'stationary' });
     expect(ownSegments().at(-1)!.startTime).toBeGreaterThan(lastSegmentAfter);
+    // They go in a pass of their own.
+    expect(phone.office.readEvidence({ workerId }).received.activitySample).toBeGreaterThan(0);
   };
   await until(isSent).catch(async () => {
     await phone.pass(MINUTE);
@@ -75,7 +77,6 @@ test('a manager’s visit is sensed from the readings alone, survives a kill, re
   const activities = ownSegments().map(({ activityType }) => activityType);
   expect(activities).toEqual(expect.arrayContaining(['stationary', 'walking']));
   expect(new Set(segments().map(({ mobileRecordId }) => mobileRecordId)).size).toBe(segments().length);
-  expect(office.readEvidence({ workerId }).received.activitySample).toBeGreaterThan(0);
 
   await phone.openLink('kestrane://replay');
   await page.getByTestId('replay-day').click();
