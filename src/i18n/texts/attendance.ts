@@ -76,8 +76,8 @@ export const attendanceTexts = {
   'Setari pontaj actualizate': 'Attendance settings updated',
   'Mod: {{mode}}': 'Mode: {{mode}}',
   'De acum te pontezi manual': 'From now on you check in by hand',
-  'Când vii și când pleci, deschide Pontaj și apasă tu.':
-    'When you come and when you leave, open Attendance and press the button yourself.',
+  'De la următorul pontaj deschide tu Pontaj și apasă, când vii și când pleci.':
+    'From your next check-in on, open Attendance and press the button yourself, when you come and when you leave.',
   'Pontaj blocat: oră incorectă': 'Attendance blocked: wrong time',
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',
