@@ -211,7 +211,7 @@ export class KioskService {
     if (!hash) return;
     const pin = await hash();
     // Another roster may have brought another one meanwhile, or none.
-    if (pins.value.get(workerId) !== record) return;
+    if (pins.value.get(workerId) !== record) return this.preparePin(workerId);
     pins.value.set(workerId, { ...record, pin, earlier: undefined });
     await pins.save();
   }
