@@ -5,6 +5,7 @@ import { useMobileCopy } from '@/i18n';
 import type { DisputeType } from '@/services/submissions';
 import { DISPUTE_QUESTIONS, MAX_DISPUTE_MESSAGE } from '@/services/submissions/disputeForm';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { Heading } from '../Heading';
 import { type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { TextLink } from '../TextLink';
@@ -32,9 +33,7 @@ export function DetailsStep({ form, disputeType }: DetailsStepProps) {
         onPress={form.backToType}
       />
       <View>
-        <CopyText accessibilityRole="header" style={type.heading}>
-          {disputeTypeLabel(disputeType)}
-        </CopyText>
+        <Heading text={copy(disputeTypeLabel(disputeType))} />
         <FontScaleText style={type.muted}>{fullDayText(fields.day)}</FontScaleText>
       </View>
       {asks.project && <ProjectPicker selectedId={fields.claimedProjectId} onSelect={form.chooseProject} />}

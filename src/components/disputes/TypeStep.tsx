@@ -8,6 +8,7 @@ import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { AuroraRule } from '../Aurora';
+import { Heading } from '../Heading';
 import { Icon, type IconName } from '../Icon';
 import { ListRow, WorkerListFilters } from '../list';
 import { layout, type } from '../pageStyles';
@@ -32,9 +33,7 @@ export function TypeStep({ form }: { form: DisputeFormState }) {
   return (
     <>
       <CopyText style={type.muted}>Alege ziua și spune-ne ce trebuie verificat.</CopyText>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Pentru ce zi?
-      </CopyText>
+      <Heading text={copy('Pentru ce zi?')} />
       <WorkerListFilters
         items={days.map((day, place) => ({ key: String(day), label: chipLabel(day, place) }))}
         selected={String(days.find((day) => isSameDay(day, fields.day)))}
@@ -68,9 +67,7 @@ export function TypeStep({ form }: { form: DisputeFormState }) {
         </FontScaleText>
       )}
       <AuroraRule />
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Ce nu e corect?
-      </CopyText>
+      <Heading text={copy('Ce nu e corect?')} />
       <View>
         {DISPUTE_TYPES.map((choice, place) => {
           const [label, description] = [copy(disputeTypeLabel(choice.type)), copy(choice.description)];

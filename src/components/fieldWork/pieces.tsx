@@ -72,14 +72,6 @@ export function FactRow({ icon, label, value }: { icon: IconName; label: string;
   );
 }
 
-export function Heading({ text }: { text: string }) {
-  return (
-    <FontScaleText accessibilityRole="header" style={type.heading}>
-      {text}
-    </FontScaleText>
-  );
-}
-
 /** More are chosen from a list. */
 export const MOST_CHIPS = 12;
 

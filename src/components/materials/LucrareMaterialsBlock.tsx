@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { useTaskMaterials } from '@/hooks/materials/useTaskMaterials';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES, TONES } from '@/theme/ink';
+import { Heading } from '../Heading';
 import { layout, type } from '../pageStyles';
 import { CopyText, FontScaleText } from '../text';
 
@@ -19,9 +20,7 @@ export function LucrareMaterialsBlock({ taskId, refreshKey }: LucrareMaterialsBl
   const title = copy('Materiale pentru lucrare');
   return (
     <View accessibilityLabel={title} style={layout.card}>
-      <FontScaleText accessibilityRole="header" style={type.heading}>
-        {title}
-      </FontScaleText>
+      <Heading text={title} />
       {rows.length === 0 && (
         <CopyText style={[type.muted, styles.row]}>Nimic cerut sau folosit încă pentru lucrarea asta.</CopyText>
       )}

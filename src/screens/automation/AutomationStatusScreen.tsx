@@ -2,8 +2,9 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { PageTitle } from '@/components/Heading';
 import { InternalRoute } from '@/components/InternalRoute';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { type AutomationSimulationSnapshot, automationSimulationService } from '@/services/qa/automation';
 import { useAutomationSnapshot } from './useAutomationSnapshot';
@@ -49,9 +50,7 @@ function AutomationStatus() {
       style={layout.page}
       contentContainerStyle={[styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
     >
-      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-        Automation Simulation Status
-      </FontScaleText>
+      <PageTitle text="Automation Simulation Status" />
       <FontScaleText style={type.muted}>Internal automation harness for cloud simulation runs.</FontScaleText>
       <View style={[layout.card, styles.rows]}>
         {rowsOf(snapshot).map(([label, id, value]) => (

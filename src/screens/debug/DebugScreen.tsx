@@ -2,6 +2,7 @@ import { useContext } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
@@ -41,9 +42,7 @@ function AccessRefused() {
   return (
     <View style={[layout.page, layout.centre, styles.refused, { paddingTop: top, paddingBottom: bottom }]}>
       <Icon name="warning-outline" size={48} color={TONES.red.base} />
-      <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-        Acces restricționat
-      </FontScaleText>
+      <Heading isCentred text="Acces restricționat" />
       <FontScaleText style={[type.muted, type.centred]}>
         Ecranul de diagnostic este disponibil doar pentru administratori și manageri.
       </FontScaleText>

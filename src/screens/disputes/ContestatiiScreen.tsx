@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { DisputeModal } from '@/components/disputes/DisputeModal';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
+import { Heading } from '@/components/Heading';
 import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -87,9 +88,7 @@ function DisputeList({ list }: Pick<ReturnType<typeof useDisputes>, 'list'>) {
   if (list.error) {
     return (
       <>
-        <CopyText accessibilityRole="header" style={type.heading}>
-          A apărut o eroare
-        </CopyText>
+        <Heading text={copy('A apărut o eroare')} />
         <CopyText accessibilityRole="alert" style={type.warning}>
           Contestațiile nu pot fi verificate acum. Nu presupunem că lipsesc.
         </CopyText>

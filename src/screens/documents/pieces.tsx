@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
@@ -60,9 +61,7 @@ export function DocumentCard(props: { document: { templateName: string; formNumb
   return (
     <View style={[layout.card, styles.card]}>
       <FontScaleText style={type.kicker}>{props.document.formNumber}</FontScaleText>
-      <FontScaleText accessibilityRole="header" style={type.heading}>
-        {props.document.templateName}
-      </FontScaleText>
+      <Heading text={props.document.templateName} />
       <FontScaleText style={type.small}>{props.moment}</FontScaleText>
     </View>
   );

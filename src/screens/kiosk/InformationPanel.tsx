@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useRomaniaToday } from '@/hooks/useTicking';
@@ -21,9 +22,7 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
   return (
     <>
       <View style={[layout.card, kioskStyles.stack]}>
-        <CopyText accessibilityRole="header" style={type.heading}>
-          Pontați la acest kiosk
-        </CopyText>
+        <Heading text={copy('Pontați la acest kiosk')} />
         {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest kiosk</CopyText>}
         {sessions.map(({ workerId, workerName, checkInTime, clockOffsetMs }) => (
           <View key={workerId} style={layout.row}>
@@ -37,9 +36,7 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
         <CopyText style={type.small}>Pe șantier pot fi și oameni pontați cu telefonul lor.</CopyText>
       </View>
       <View style={[layout.card, kioskStyles.stack]}>
-        <CopyText accessibilityRole="header" style={type.heading}>
-          Activitate recentă
-        </CopyText>
+        <Heading text={copy('Activitate recentă')} />
         {activity.length === 0 && <CopyText style={type.muted}>Nicio activitate</CopyText>}
         {activity.map(({ timestamp, clockOffsetMs, workerId, workerName, action }) => (
           <View key={`${timestamp}:${workerId}:${action}`} style={layout.row}>

@@ -1,4 +1,5 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { PageTitle } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -70,9 +71,7 @@ function Header({ presentCount, status }: { presentCount: number; status: KioskV
   return (
     <View style={[layout.row, styles.header]}>
       <View style={styles.titles}>
-        <CopyText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-          Pontaj
-        </CopyText>
+        <PageTitle text={copy('Pontaj')} />
         <FontScaleText style={[type.small, styles.date]}>{today}</FontScaleText>
         {/* A kiosk that was carried to another site still books to this one. */}
         <FontScaleText style={type.small}>{config?.projectName}</FontScaleText>

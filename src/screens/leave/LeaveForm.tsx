@@ -2,10 +2,11 @@ import { useState } from 'react';
 import { Keyboard } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { TextLink } from '@/components/TextLink';
-import { CopyText, FontScaleText } from '@/components/text';
+import { CopyText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { isRead } from '@/services/foundation/readState';
 import { MAX_LEAVE_NOTES } from '@/services/submissions';
@@ -25,9 +26,7 @@ export function LeaveForm({ screen }: { screen: LeaveScreenState }) {
   const submitLabel = isFrozen ? copy('Reia aceeași cerere') : copy('Trimite cererea');
   return (
     <>
-      <FontScaleText accessibilityRole="header" style={type.heading}>
-        {t('workerScreens.newRequest')}
-      </FontScaleText>
+      <Heading text={t('workerScreens.newRequest')} />
       <DraftLine draft={draft} />
       {value?.meant?.corrects && <CopyText style={type.strong}>În locul celei refuzate</CopyText>}
       {isFrozen && !isBusy && (

@@ -2,7 +2,8 @@ import { router } from 'expo-router';
 import { useRef, useState } from 'react';
 import { ScrollView, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { PageTitle } from '@/components/Heading';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { restartApplication } from '@/services/foundation/restartApplication';
@@ -27,9 +28,7 @@ export function AttendanceLoadFailure() {
   const isRunning = restart === 'running';
   return (
     <ScrollView style={layout.page} contentContainerStyle={styles.column}>
-      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-        {copy('Pontajul nu se poate deschide acum')}
-      </FontScaleText>
+      <PageTitle text={copy('Pontajul nu se poate deschide acum')} />
       <FontScaleText style={type.muted}>
         {copy(
           'Repornește aplicația și încearcă din nou. Nu dezinstala aplicația și nu șterge datele ei: ai putea pierde datele netrimise.',

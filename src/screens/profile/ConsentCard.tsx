@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
+import { Heading } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
@@ -13,9 +14,7 @@ export function ConsentCard() {
   const { isKnown, isGranted, isBusy } = consent;
   return (
     <View style={[layout.card, styles.stack]}>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Acordul pentru locație
-      </CopyText>
+      <Heading text={copy('Acordul pentru locație')} />
       <CopyText accessibilityLiveRegion="polite" style={[type.strong, isGranted && styles.good]}>
         {isKnown ? (isGranted ? 'Acordat' : 'Neacordat') : 'Starea acordului nu este încă disponibilă'}
       </CopyText>

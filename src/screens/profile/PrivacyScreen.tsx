@@ -1,6 +1,7 @@
 import { useContext } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Heading } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
@@ -66,9 +67,7 @@ function PrivacyScreenContent() {
         <View style={layout.row}>
           <Icon name="shield-checkmark-outline" size={34} color={GN_ACCENTS.steel} />
           <View style={layout.grow}>
-            <CopyText accessibilityRole="header" style={type.heading}>
-              Datele tale, pe scurt
-            </CopyText>
+            <Heading text={copy('Datele tale, pe scurt')} />
             <CopyText style={type.small}>Salvat pe telefon nu înseamnă primit sau aprobat de firmă.</CopyText>
           </View>
         </View>
@@ -118,9 +117,7 @@ function NoticeCard() {
     : 'Firma nu a publicat încă informarea despre pontaj.';
   return (
     <View style={[layout.card, styles.notice]}>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Documentele mele
-      </CopyText>
+      <Heading text={copy('Documentele mele')} />
       <CopyText style={type.muted}>
         {hasSigned || notice.state === 'acknowledged'
           ? 'Informarea despre pontaj de la firmă, confirmată de tine. O poți citi, trimite ori păstra.'

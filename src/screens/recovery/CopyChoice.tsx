@@ -1,4 +1,5 @@
 import { Pressable, View } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -30,11 +31,10 @@ function CopyDates({ copyOfPhone: { capturedAt, verifiedAt } }: { copyOfPhone: R
 }
 
 function ChosenCopy({ restore, copyOfPhone }: { restore: RecoveryRestore; copyOfPhone: RestoreCandidate }) {
+  const { copy } = useMobileCopy();
   return (
     <>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        Ceri acordul pentru această copie?
-      </CopyText>
+      <Heading text={copy('Ceri acordul pentru această copie?')} />
       <CopyDates copyOfPhone={copyOfPhone} />
       <CopyText style={type.muted}>
         Cererea nu înlocuiește datele de pe acest telefon și nu aprobă ore pentru salariu.

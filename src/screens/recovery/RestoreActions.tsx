@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useSheetScroll } from '@/components/WorkerSheet';
+import { useMobileCopy } from '@/i18n';
 import { styles } from './parts';
 import { RestoreButton, type RestoreButtonProps } from './RestoreButton';
 import type { Message } from './restoreViews';
@@ -95,15 +97,14 @@ interface FinalStepProps {
 
 /** A step that cannot be taken back: the worker is asked first. The question often appears beyond the sheet's edge. */
 function FinalStep({ restore, step, button, title, confirm, refuse, testID, children }: FinalStepProps) {
+  const { copy } = useMobileCopy();
   const scrollTo = useSheetScroll();
   if (restore.asking !== step) {
     return <RestoreButton {...button} restore={restore} onPress={() => restore.confirmFirst(step)} />;
   }
   return (
     <View testID={testID} style={styles.card} onLayout={({ nativeEvent }) => scrollTo(nativeEvent.layout.y)}>
-      <CopyText accessibilityRole="header" style={type.heading}>
-        {title}
-      </CopyText>
+      <Heading text={copy(title)} />
       {children}
       <RestoreButton {...confirm} restore={restore} />
       <RestoreButton {...refuse} restore={restore} onPress={() => restore.confirmFirst(null)} />

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -25,9 +26,7 @@ export function StateHeader({ icon, title, body, children }: StateHeaderProps) {
     <View accessibilityLiveRegion="polite" style={styles.header}>
       <Icon {...icon} size={32} />
       <View style={[layout.grow, styles.texts]}>
-        <FontScaleText accessibilityRole="header" style={type.heading}>
-          {copy(title)}
-        </FontScaleText>
+        <Heading text={copy(title)} />
         {!!body && <FontScaleText style={type.muted}>{copy(body)}</FontScaleText>}
         {children}
       </View>

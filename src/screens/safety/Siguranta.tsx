@@ -3,6 +3,7 @@ import { ActivityIndicator, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
@@ -84,9 +85,7 @@ function Register({ icon, name, records }: { icon: IconName; name: 'training' | 
       <View style={layout.row}>
         <Icon color={GN_ACCENTS.steel} name={icon} size={24} />
         <View style={layout.grow}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {t(`workerScreens.${name}Title`)}
-          </FontScaleText>
+          <Heading text={t(`workerScreens.${name}Title`)} />
           <FontScaleText style={type.small}>{t('workerScreens.records', { count: records.length })}</FontScaleText>
         </View>
       </View>

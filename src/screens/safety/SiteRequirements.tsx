@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { ChoiceRow } from '@/components/ChoiceRow';
-import { fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';

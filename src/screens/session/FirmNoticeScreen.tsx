@@ -1,5 +1,6 @@
 import { ActivityIndicator, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
@@ -38,9 +39,7 @@ function FirmNoticeContent({ onAnswer }: FirmNoticeScreenProps) {
     <InsteadOfNotice>
       {errorText ? (
         <>
-          <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-            {copy('Informarea despre pontaj')}
-          </FontScaleText>
+          <Heading isCentred text={copy('Informarea despre pontaj')} />
           <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]}>
             {copy(errorText)}
           </FontScaleText>

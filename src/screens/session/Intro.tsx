@@ -1,22 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { PageTitle } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
-import { TITLE_SCALE, type } from '@/components/pageStyles';
-import { FontScaleText } from '@/components/text';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
-
-export function CentredTitle({ children, testID }: { children: ReactNode; testID?: string }) {
-  return (
-    <FontScaleText
-      accessibilityRole="header"
-      maxFontSizeMultiplier={TITLE_SCALE}
-      style={[type.title, type.centred]}
-      testID={testID}
-    >
-      {children}
-    </FontScaleText>
-  );
-}
 
 /** How a page begins that explains something to the worker. */
 export function Intro({ icon, title, children }: { icon: IconName; title: string; children?: ReactNode }) {
@@ -25,7 +11,7 @@ export function Intro({ icon, title, children }: { icon: IconName; title: string
       <View style={styles.badge}>
         <Icon name={icon} size={30} color={GN_ACCENTS.lime} />
       </View>
-      <CentredTitle>{title}</CentredTitle>
+      <PageTitle isCentred text={title} />
       {children}
     </View>
   );

@@ -1,6 +1,7 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -24,9 +25,7 @@ export function InviteRedirectScreen() {
       testID="invite-redirect-screen"
     >
       <ActivityIndicator color={TONES.amber.base} />
-      <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-        {copy('Se deschide aplicația…')}
-      </FontScaleText>
+      <Heading isCentred text={copy('Se deschide aplicația…')} />
       <FontScaleText style={[type.muted, type.centred]}>{copy('Verificăm invitația în siguranță.')}</FontScaleText>
     </ScrollView>
   );

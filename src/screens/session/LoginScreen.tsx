@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { BrandRing } from '@/components/BrandRing';
 import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
+import { PageTitle } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
@@ -15,7 +16,6 @@ import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
-import { CentredTitle } from './Intro';
 import { ACCOUNT_OFF } from './magicLink';
 import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
@@ -95,9 +95,7 @@ export function LoginScreen() {
         <View style={styles.column}>
           <View style={styles.brand}>
             <BrandRing />
-            <CentredTitle>
-              <CompanyName />
-            </CentredTitle>
+            <PageTitle isCentred text={<CompanyName />} />
             <FontScaleText style={[type.muted, type.centred]}>{copy('Pontajul tău, simplu și corect.')}</FontScaleText>
           </View>
 

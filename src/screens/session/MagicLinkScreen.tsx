@@ -7,6 +7,7 @@ import { Button } from '@/components/Button';
 import { CompanyName } from '@/components/CompanyName';
 import { DialogFrame } from '@/components/DialogFrame';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { Heading, PageTitle } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
@@ -18,7 +19,6 @@ import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/
 import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { CentredTitle } from './Intro';
 import { getMagicLinkErrorHint } from './magicLink';
 import { SendWaitingButton } from './SendWaitingButton';
 import { signedInUser } from './signedInUser';
@@ -83,7 +83,7 @@ function MagicLinkScreenContent() {
       <MagicLinkView key="loading">
         <BrandRing active size={92} />
         <ActivityIndicator color={GN_ACCENTS.lime} testID="magic-link-loading" />
-        <CentredTitle>{copy('Se autentifică…')}</CentredTitle>
+        <PageTitle isCentred text={copy('Se autentifică…')} />
         <Line>{copy('Verificăm link-ul tău')}</Line>
       </MagicLinkView>
     );
@@ -92,7 +92,7 @@ function MagicLinkScreenContent() {
     return (
       <MagicLinkView key="success">
         <Badge icon="checkmark" tone={TONES.green} />
-        <CentredTitle testID="magic-link-success">{copy('Bine ai venit')}</CentredTitle>
+        <PageTitle isCentred text={copy('Bine ai venit')} testID="magic-link-success" />
         <FontScaleText style={[type.heading, type.centred]}>
           <CompanyName />
         </FontScaleText>
@@ -114,7 +114,7 @@ function MagicLinkScreenContent() {
   return (
     <MagicLinkView key="error">
       <Badge icon="alert" tone={TONES.amber} />
-      <CentredTitle>{copy('Linkul nu a funcționat')}</CentredTitle>
+      <PageTitle isCentred text={copy('Linkul nu a funcționat')} />
       <Warning testID="magic-link-error">{getMagicLinkErrorHint(progress.code, progress.message)}</Warning>
       <View style={styles.actions}>
         {signedIn && (
@@ -169,9 +169,7 @@ function TakeoverQuestion({ holder, signedIn, invited, waiting: known, onAgree }
   return (
     <DialogFrame onBack={goBack} buttons={buttons}>
       <View style={styles.column}>
-        <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]} testID="magic-link-question">
-          {copy('Linkul este pentru {{name}}', { name: invited })}
-        </FontScaleText>
+        <Heading isCentred text={copy('Linkul este pentru {{name}}', { name: invited })} testID="magic-link-question" />
         <Line>
           {signedIn === null
             ? copy('Ultima dată telefonul a fost al altui muncitor.')

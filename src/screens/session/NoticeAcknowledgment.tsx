@@ -6,7 +6,8 @@ import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { FingerSignaturePad } from '@/components/FingerSignaturePad';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { Heading, PageTitle } from '@/components/Heading';
+import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
@@ -150,9 +151,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         <WayBack />
         <View style={styles.intro}>
           <FontScaleText style={type.kicker}>{copy('INFORMAREA DESPRE PONTAJ')}</FontScaleText>
-          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-            {firmName}
-          </FontScaleText>
+          <PageTitle text={firmName} />
           <FontScaleText style={type.muted}>
             {copy('Citește-o până la capăt. Durează câteva minute. Apoi alegi cum folosești aplicația.')}
           </FontScaleText>
@@ -169,9 +168,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         <WorkerNoticeSections document={notice} />
 
         <View onLayout={placeOf('choice')} style={styles.group}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {copy('Alegerea ta')}
-          </FontScaleText>
+          <Heading text={copy('Alegerea ta')} />
           {hintAt('choice')}
           <View accessibilityRole="radiogroup" style={styles.group}>
             {CHOICES.map((one) => (
@@ -202,9 +199,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         </View>
 
         <View style={styles.group}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {copy('Observații (dacă ai)')}
-          </FontScaleText>
+          <Heading text={copy('Observații (dacă ai)')} />
           <TextField
             accessibilityLabel={copy('Observații (dacă ai)')}
             multiline

@@ -7,6 +7,7 @@ import { share } from '#platform/share';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SavedSignature } from '@/components/FingerSignaturePad';
+import { Heading } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
@@ -84,9 +85,7 @@ function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProp
   return (
     <>
       <View style={[layout.card, styles.card]}>
-        <FontScaleText accessibilityRole="header" style={type.heading}>
-          {copy('Informarea despre pontaj')}
-        </FontScaleText>
+        <Heading text={copy('Informarea despre pontaj')} />
         <FontScaleText style={type.body}>{line}</FontScaleText>
         {signature && <SavedSignature svg={signature} />}
         <Button

@@ -3,6 +3,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button, type ButtonProps } from '@/components/Button';
+import { Heading } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
@@ -63,9 +64,7 @@ export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps
   return (
     <InsteadOfNotice>
       <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
-      <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-        {copy('Firma pregătește informarea despre pontaj')}
-      </FontScaleText>
+      <Heading isCentred text={copy('Firma pregătește informarea despre pontaj')} />
       <FontScaleText style={[type.muted, type.centred]}>
         {copy(
           'Până o publică, telefonul nu îți ia locul, iar șeful de echipă te trece în pontaj. Când e gata, o găsești aici.',

@@ -4,9 +4,10 @@ import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { Heading, PageTitle } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
@@ -144,9 +145,7 @@ function PermissionsSetupScreenContent() {
       <WayBack />
       <View style={styles.intro}>
         <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
-        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-          {copy('Pregătim pontajul')}
-        </FontScaleText>
+        <PageTitle text={copy('Pregătim pontajul')} />
         <FontScaleText style={type.muted}>
           {copy('Câteva permisiuni ajută Orvanta să funcționeze și cu ecranul stins.')}
         </FontScaleText>
@@ -162,9 +161,7 @@ function PermissionsSetupScreenContent() {
       {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
 
       <View style={styles.heading}>
-        <FontScaleText accessibilityRole="header" style={type.heading}>
-          {copy('Ce pregătim')}
-        </FontScaleText>
+        <Heading text={copy('Ce pregătim')} />
         <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
           {progress()}
         </FontScaleText>

@@ -1,7 +1,8 @@
 import { type ReactElement, type ReactNode, useContext } from 'react';
 import { type RefreshControlProps, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { PageTitle } from '@/components/Heading';
+import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { getWorkerTabBarHeight, TopBannerOffsetContext } from './tabMetrics';
 
@@ -28,9 +29,7 @@ export function ToolPage({ testID, refreshControl, children }: ToolPageProps) {
 export function ToolTitle({ title, subtitle }: { title: string; subtitle: string }) {
   return (
     <View style={styles.title}>
-      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-        {title}
-      </FontScaleText>
+      <PageTitle text={title} />
       <FontScaleText style={type.small}>{subtitle}</FontScaleText>
     </View>
   );

@@ -9,6 +9,7 @@ import { fieldStatusLabel, workerTaskStatus } from '@/services/fieldWork/fieldSu
 import { taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../../Button';
+import { Heading } from '../../Heading';
 import { Icon, type IconName } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
@@ -46,9 +47,7 @@ export function SiteTasks({ projectId, onOpenMyWork }: { projectId: string; onOp
   return (
     <View style={styles.section}>
       <View style={layout.row}>
-        <FontScaleText accessibilityRole="header" style={type.heading}>
-          {copy('De făcut aici')}
-        </FontScaleText>
+        <Heading text={copy('De făcut aici')} />
         {!!tasks?.length && <FontScaleText style={type.muted}>{tasks.length}</FontScaleText>}
       </View>
       {!tasks && (

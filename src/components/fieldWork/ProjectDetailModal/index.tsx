@@ -11,6 +11,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Button } from '../../Button';
+import { Heading } from '../../Heading';
 import { Icon, type IconName } from '../../Icon';
 import { Modal } from '../../Modal';
 import { layout, type } from '../../pageStyles';
@@ -79,9 +80,7 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
           )}
         </View>
         <View style={styles.section}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {copy('Tura ta aici')}
-          </FontScaleText>
+          <Heading text={copy('Tura ta aici')} />
           <Fact
             icon={isHere ? 'checkmark-circle' : 'time-outline'}
             isLit={isHere}
@@ -98,9 +97,7 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
         </View>
         <SiteTasks onOpenMyWork={() => leaveFor('/teren')} projectId={project._id} />
         <View style={styles.section}>
-          <FontScaleText accessibilityRole="header" style={type.heading}>
-            {copy('Materiale')}
-          </FontScaleText>
+          <Heading text={copy('Materiale')} />
           {quickRequest.isShown && !hasToken ? (
             <QuickRequestForm projectId={project._id} request={quickRequest} />
           ) : (

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { type LayoutChangeEvent, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
+import { Heading } from '../../Heading';
 import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
 import { CopyText } from '../../text';
@@ -8,7 +9,7 @@ import { useSheetScroll } from '../../WorkerSheet';
 import { EntryDay } from '../EntryDay';
 import { LucrareHoursField } from '../lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
-import { fieldLayout, Heading } from '../pieces';
+import { fieldLayout } from '../pieces';
 import type { TaskSheetState } from './useTaskSheet';
 
 export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; projectName: string | null }) {

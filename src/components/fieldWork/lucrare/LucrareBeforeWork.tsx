@@ -12,11 +12,12 @@ import type { TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
 import type { TaskStepItem, TaskSteps, TaskStepsView } from '@/services/fieldWork/tasks/taskSteps';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Button } from '../../Button';
+import { Heading } from '../../Heading';
 import { Icon } from '../../Icon';
 import { layout, type } from '../../pageStyles';
 import { TextLink } from '../../TextLink';
 import { FontScaleText } from '../../text';
-import { fieldLayout, Heading, IconLine } from '../pieces';
+import { fieldLayout, IconLine } from '../pieces';
 
 interface LucrareBeforeWorkProps {
   context: TaskFieldContext<TaskSteps | null>;

@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { SavedSignature } from '@/components/FingerSignaturePad';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -30,9 +31,7 @@ export function SignedCopy({ document, isOffline }: { document: WorkerSignedDocu
       <SignedPdfExport document={document} />
       <DocumentBody preview={preview} data={document.data} notes={document.notes} />
       {document.content?.kind === 'pdf' && <WorkerPdfReader document={document} offline={isOffline} />}
-      <FontScaleText accessibilityRole="header" style={type.heading}>
-        {copy('Semnătura ta')}
-      </FontScaleText>
+      <Heading text={copy('Semnătura ta')} />
       {isDrawn ? (
         <SavedSignature svg={signatureData} />
       ) : (

@@ -1,7 +1,8 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
-import { Banner, Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { Banner, Choices, fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { MachineFacts } from '@/components/machines/MachineFacts';
 import { UsageFields } from '@/components/machines/UsageFields';
 import { type } from '@/components/pageStyles';

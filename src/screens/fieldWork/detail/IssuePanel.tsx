@@ -1,7 +1,8 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
-import { fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { TextField } from '@/components/TextField';
 import { useMobileCopy } from '@/i18n';
 import type { PlainRecord } from '@/utils/plainData';

@@ -4,8 +4,9 @@ import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { LucrareReviewNote } from '@/components/fieldWork/lucrare/LucrareReviewNote';
 import { FactRow, fieldLayout } from '@/components/fieldWork/pieces';
+import { PageTitle } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import {
@@ -30,9 +31,7 @@ export function SubjectHead({ snapshot }: Props) {
   return (
     <>
       <View style={fieldLayout.group}>
-        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
-          {fieldSubjectTitle(snapshot)}
-        </FontScaleText>
+        <PageTitle text={fieldSubjectTitle(snapshot)} />
         <View style={layout.row}>
           <View style={[styles.ring, { borderColor: color }]}>
             <Icon name={statusIcon(status)} size={16} color={color} />

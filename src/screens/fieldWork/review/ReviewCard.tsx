@@ -1,6 +1,7 @@
 import { Image, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { CopyText, FontScaleText } from '@/components/text';

@@ -1,7 +1,8 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
-import { Choices, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { Choices, fieldLayout } from '@/components/fieldWork/pieces';
+import { Heading } from '@/components/Heading';
 import { UsageFields } from '@/components/machines/UsageFields';
 import { TextField } from '@/components/TextField';
 import { useMobileCopy } from '@/i18n';

@@ -1,7 +1,8 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { Banner, fieldLayout, Heading } from '@/components/fieldWork/pieces';
+import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { GiveUpLink } from '@/components/GiveUpLink';
+import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';

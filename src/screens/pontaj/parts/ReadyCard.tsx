@@ -1,4 +1,5 @@
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
 import { layout, type } from '@/components/pageStyles';
@@ -46,11 +47,7 @@ export function ReadyCard({ screen }: { screen: PontajScreenState }) {
       />
       <View style={isShort ? styles.beside : styles.column}>
         <View style={[styles.column, isShort && styles.besideTexts]}>
-          {!isRecovering && (
-            <FontScaleText accessibilityRole="header" style={[type.heading, type.centred]}>
-              {copy('Gata de lucru?')}
-            </FontScaleText>
-          )}
+          {!isRecovering && <Heading isCentred text={copy('Gata de lucru?')} />}
           {!!site && <Note icon="location" text={site} />}
           {screen.mode === 'supervisor_approval' && <Note icon="information-circle-outline" text={copy(approval)} />}
         </View>
