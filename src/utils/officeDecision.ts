@@ -20,12 +20,26 @@ export function isInReview({ needsReview, payrollStatus, _phoneObservation: seen
   return needsReview === true || payrollStatus === 'blocked_review' || isPartInReview;
 }
 
-const DECIDED_OTHERWISE: unknown[] = ['approved', 'locked_paid', 'blocked_review'];
+export type Decision = 'approved' | 'paid' | 'rejected' | 'in_review';
+
+const BY_PAYROLL = new Map<unknown, Decision>([
+  ['approved', 'approved'],
+  ['locked_paid', 'paid'],
+  ['rejected', 'rejected'],
+  ['blocked_review', 'in_review'],
+]);
+const BY_APPROVAL = new Map<unknown, Decision>([
+  ['confirmed', 'approved'],
+  ['rejected', 'rejected'],
+]);
+
+/** Payroll has the last word. */
+export function decisionOn({ payrollStatus, approvalStatus }: ReviewedVisit): Decision | null {
+  return BY_PAYROLL.get(payrollStatus) ?? BY_APPROVAL.get(approvalStatus) ?? null;
+}
 
 /** They count in no total. Lists show how long the visit was, and that it was refused. */
-export function areHoursRefused({ payrollStatus, approvalStatus }: ReviewedVisit): boolean {
-  return payrollStatus === 'rejected' || (approvalStatus === 'rejected' && !DECIDED_OTHERWISE.includes(payrollStatus));
-}
+export const areHoursRefused = (visit: ReviewedVisit): boolean => decisionOn(visit) === 'rejected';
 
 /** The office does not have it yet, or has not decided about it. */
 export function isAwaitingOffice(visit: ReviewedVisit): boolean {

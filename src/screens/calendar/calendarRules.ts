@@ -1,9 +1,9 @@
 import type { ReadState } from '@/services/foundation/readState';
-import { approvalBadge } from '@/services/hours/entryStatus';
 import { formatKnownHours } from '@/services/hours/entryWording';
 import { entryState } from '@/services/hours/monthLedger';
 import type { WorkerCalendar, WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { areHoursRefused } from '@/utils/officeDecision';
 
 // Every text here is a source text for the lookup.
 
@@ -44,8 +44,7 @@ export function listedDays({ days }: WorkerCalendar): WorkerCalendarDay[] {
 export function approvalLabel(day: WorkerCalendarDay): string {
   const { approvedHours, serverHours, serverComplete, serverEntries, payrollReview } = day;
   if (approvedHours === null && serverHours === null && !serverComplete) return 'Aprobarea indisponibilă';
-  const isRefused =
-    serverEntries.length > 0 && serverEntries.every((entry) => approvalBadge(entry)?.tone === 'rejected');
+  const isRefused = serverEntries.length > 0 && serverEntries.every(areHoursRefused);
   if (!approvedHours) return isRefused ? 'Respinse' : 'Încă neaprobate';
   const isUndecided = payrollReview || serverEntries.some((entry) => entryState(entry) !== 'approved');
   return isUndecided ? 'Aprobate parțial' : 'Aprobate pentru plată';

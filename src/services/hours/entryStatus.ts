@@ -1,5 +1,5 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
-import { isSettledByOffice } from '@/utils/officeDecision';
+import { type Decision, decisionOn, isSettledByOffice } from '@/utils/officeDecision';
 import { lenientNumber } from '@/utils/plainData';
 
 /** What the office has made of an entry. */
@@ -14,22 +14,16 @@ export interface ApprovalBadge {
   tone: 'approved' | 'rejected' | 'pending';
 }
 
-const APPROVED: ApprovalBadge = { label: 'Aprobat', tone: 'approved' };
-const REJECTED: ApprovalBadge = { label: 'Respins', tone: 'rejected' };
+const BADGES: Readonly<Record<Decision, ApprovalBadge>> = {
+  approved: { label: 'Aprobat', tone: 'approved' },
+  paid: { label: 'Plătit', tone: 'approved' },
+  rejected: { label: 'Respins', tone: 'rejected' },
+  in_review: { label: 'În verificare', tone: 'pending' },
+};
 
-const BADGE_BY_PAYROLL = new Map<unknown, ApprovalBadge>([
-  ['approved', APPROVED],
-  ['locked_paid', { label: 'Plătit', tone: 'approved' }],
-  ['rejected', REJECTED],
-  ['blocked_review', { label: 'În verificare', tone: 'pending' }],
-]);
-const BADGE_BY_APPROVAL = new Map<unknown, ApprovalBadge>([
-  ['confirmed', APPROVED],
-  ['rejected', REJECTED],
-]);
-
-export function approvalBadge({ payrollStatus, approvalStatus }: JudgedEntry): ApprovalBadge | null {
-  return BADGE_BY_PAYROLL.get(payrollStatus) ?? BADGE_BY_APPROVAL.get(approvalStatus) ?? null;
+export function approvalBadge(entry: JudgedEntry): ApprovalBadge | null {
+  const decision = decisionOn(entry);
+  return decision && BADGES[decision];
 }
 
 /** The server has put another entry in its place: its hours are counted there. */
