@@ -55,6 +55,20 @@ test.each<[string, readonly (readonly [number, (number | null)?])[], Record<numb
   expect(Object.fromEntries(told)).toEqual(expected);
 });
 
+test.each<[string, (readonly [number, number?])[], Record<number, number>]>([
+  ['who came in the afternoon works past midnight', [[15]], { 23: MON, 24.5: MON, 30: MON }],
+  ['one that he forgot to end is over once he has come again', [[15.5], [31]], { 23: MON, 30: TUE, 31: TUE, 32: TUE }],
+  ['nor does an evening after a day go on until the morning', [[7, 16], [18], [31]], { 25: MON, 31: TUE, 32: TUE }],
+])('a visit that goes on: %s', (_, stays, expected) => {
+  const now = at(Math.max(...Object.keys(expected).map(Number)));
+  const shifts = shiftsOf(
+    stays.map(([from, until]) => ({ checkIn: at(from), checkOut: until && at(until) })),
+    now,
+  );
+  const told = Object.keys(expected).map((hours) => [hours, Number(shiftDayOf(at(Number(hours)), shifts).slice(-2))]);
+  expect(Object.fromEntries(told)).toEqual(expected);
+});
+
 test('it goes by the hours that pass, also in the nights in which the clocks change', () => {
   for (const evening of ['2026-03-28', '2026-10-24']) {
     const checkIn = romaniaWallTimeToInstant(evening, 22);

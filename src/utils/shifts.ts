@@ -20,8 +20,11 @@ const PAUSE_MS = 4 * 3_600_000;
 /** So long is a shift of which nobody knows the end. */
 const USUAL_MS = 8 * 3_600_000;
 
-/** The latest first. Whoever was away for an hour goes on with his shift, also after midnight. */
-export function shiftsOf(stays: readonly Stay[]): Shift[] {
+/**
+ * The latest first. Whoever was away for an hour goes on with his shift, also after midnight. `runsUntil` is the present moment,
+ * where he is at work: of a visit without an end nothing else tells whether it was forgotten.
+ */
+export function shiftsOf(stays: readonly Stay[], runsUntil = 0): Shift[] {
   const shifts: Shift[] = [];
   const arrivals = stays.flatMap(({ checkIn: from, checkOut, operationalState, lastSeenAt }) => {
     if (!from) return [];
@@ -35,6 +38,9 @@ export function shiftsOf(stays: readonly Stay[]): Shift[] {
     if (!isSame) shifts.unshift(shift);
     shift.until = Math.max(shift.until, from, end ?? shift.from + USUAL_MS);
   }
+  // An earlier one was given up when the latest began.
+  const [latest] = shifts;
+  if (latest) latest.until = Math.max(latest.until, runsUntil);
   return shifts;
 }
 

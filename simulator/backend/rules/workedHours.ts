@@ -14,6 +14,7 @@ import type { Document, Reader, Writer } from '../store';
 import { entriesOf } from './entries';
 import { leaveOn } from './leave';
 import { isAwaitingDecision } from './receipts';
+import { longestShiftOf } from './schedule';
 
 declare module '../schema' {
   interface Tables {
@@ -160,6 +161,14 @@ function totalsOf(days: PayrollDay[]) {
 /** The hours of a replaced entry stand in the one that took its place. */
 export function countedEntriesOf(db: Reader, workerId: string): Entry[] {
   return entriesOf(db, new Set([workerId])).filter(({ payrollStatus }) => payrollStatus !== 'shadowed_by_canonical');
+}
+
+/** As they stand at this moment. */
+export function presentShiftsOf(db: Reader, worker: { companyId: string; workerId: string }, now: number) {
+  const entries = countedEntriesOf(db, worker.workerId);
+  const isAtWork = ({ operationalState, checkIn }: Entry) =>
+    operationalState === 'active' && now - checkIn <= longestShiftOf(db, worker);
+  return shiftsOf(entries, entries.some(isAtWork) ? now : 0);
 }
 
 function hoursOf(entries: Entry[]): number {

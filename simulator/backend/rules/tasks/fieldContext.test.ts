@@ -74,3 +74,12 @@ test('a report is proposed the hours of its own shift, also by night, and what w
   const [told] = backend.controls.listTasks({ workerId }).filter(({ _id }) => _id === wall);
   expect(told!.reportedMinutes).toEqual({ '2026-06-15': 300, '2026-06-16': 30 });
 });
+
+test('whoever came in the afternoon and works past midnight is proposed the hours of all of it', () => {
+  const [door, window] = [newTask(), newTask()];
+  work(7 * 24 + 15);
+  now = at(7 * 24 + 25);
+  expect(hours(door)).toMatchObject({ pontajMinutes: 600, proposedMinutes: 600 });
+  report(door, 240);
+  expect([hours(door), hours(window)]).toMatchObject([{ confirmedMinutes: 240 }, { proposedMinutes: 360 }]);
+});

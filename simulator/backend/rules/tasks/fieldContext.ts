@@ -1,16 +1,18 @@
-import { shiftDayOf, shiftsOf } from '@/utils/shifts';
+import { shiftDayOf } from '@/utils/shifts';
 import type { Reader } from '../../store';
-import { countedEntriesOf } from '../workedHours';
+import { countedEntriesOf, presentShiftsOf } from '../workedHours';
 import { stepsOf, type Task } from './task';
 
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
 
 /** Proposed is what the worker attended on the site in this shift and has not reported for another task. */
-function hoursOf(db: Reader, { _id, workerId, projectId, reportedMinutes }: Task, now: number) {
-  const counted = countedEntriesOf(db, workerId);
-  const shifts = shiftsOf(counted);
+function hoursOf(db: Reader, task: Task, now: number) {
+  const { _id, workerId, projectId, reportedMinutes } = task;
+  const shifts = presentShiftsOf(db, task, now);
   const today = shiftDayOf(now, shifts);
-  const entries = counted.filter((one) => one.projectId === projectId && shiftDayOf(one.checkIn, shifts) === today);
+  const entries = countedEntriesOf(db, workerId).filter(
+    (one) => one.projectId === projectId && shiftDayOf(one.checkIn, shifts) === today,
+  );
   const pontajMinutes = Math.round(
     sum(
       entries.map(({ hoursWorked, checkIn, interruptedAt = now }) =>

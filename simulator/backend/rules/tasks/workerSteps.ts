@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import { shiftDayOf, shiftsOf } from '@/utils/shifts';
+import { shiftDayOf } from '@/utils/shifts';
 import { refusal } from '../../define';
 import type { FieldContext } from '../../fieldWork/feature';
 import type { Tables } from '../../schema';
 import { findSubject } from '../agent/subjects';
-import { countedEntriesOf } from '../workedHours';
+import { presentShiftsOf } from '../workedHours';
 import { type CompletionReport, changeTask, isClosed, NOT_BLOCKED, requireOwnTask, stepsOf, type Task } from './task';
 
 type Report = CompletionReport & { occurredAt?: number };
@@ -39,8 +39,8 @@ function checkedReport({ db }: FieldContext, task: Task, report: CompletionRepor
 }
 
 /** Whenever it comes, a report is about the shift in which its worker began it. */
-function minutesOf({ db, now, worker }: FieldContext, { occurredAt = now, workMinutes }: Report) {
-  const day = shiftDayOf(occurredAt, shiftsOf(countedEntriesOf(db, worker._id)));
+function minutesOf({ db, now }: FieldContext, task: Task, { occurredAt = now, workMinutes }: Report) {
+  const day = shiftDayOf(occurredAt, presentShiftsOf(db, task, now));
   return workMinutes === undefined ? {} : { [day]: workMinutes };
 }
 
@@ -68,7 +68,7 @@ function changesOf(context: FieldContext, task: Task, step: WorkerStep): Partial
         workerState: 'completion_submitted',
         completionState: 'submitted',
         report,
-        reportedMinutes: { ...task.reportedMinutes, ...minutesOf(context, step) },
+        reportedMinutes: { ...task.reportedMinutes, ...minutesOf(context, task, step) },
       };
     }
   }
