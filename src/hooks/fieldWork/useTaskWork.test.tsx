@@ -29,6 +29,9 @@ function mockStore(): void {
   jest.mocked(bridge.subscribeMobileAgentTaskTransitions).mockReturnValue(() => undefined);
   jest.mocked(bridge.listMobileAgentPendingTaskTransitions).mockResolvedValue({ complete: true, rows: [] });
   jest.mocked(bridge.readMobileAgentTaskSteps).mockResolvedValue({ snapshot: null, action: null });
+  jest.mocked(bridge.listMobileAgentRelease1FieldActions).mockResolvedValue([]);
+  jest.mocked(bridge.listMobileAgentRelease1TaskEvents).mockResolvedValue([]);
+  jest.mocked(bridge.listMobileAgentRelease1FieldSubjects).mockResolvedValue([]);
 }
 
 test('a report that was begun days ago and is of today keeps its note and its hours', async () => {
@@ -51,17 +54,36 @@ test('a report that was begun days ago and is of today keeps its note and its ho
 });
 
 describe('a report that was begun in the evening', () => {
+  beforeEach(mockStore);
   const at = (hours: number) => romaniaWallTimeToInstant('2026-06-10', hours);
+  const attended = (minutes: number) => ({ hours: { pontajMinutes: minutes, proposedMinutes: minutes } });
   const typed = (text: string) => ({
     text,
     day: { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null },
   });
 
+  /** What the worker has handed in for other tasks, at some hour and in some state. */
+  function reportOthers(...reports: [task: string, at: number, workMinutes: number, state?: string][]): void {
+    const tasks = reports.map(([subjectId]) => ({
+      subject: { subjectId, projectId: subjectId === 'poarta' ? 'depozit' : 'bloc' },
+    }));
+    jest.mocked(bridge.listMobileAgentRelease1FieldSubjects).mockResolvedValue(tasks as never);
+    const events = reports.map(([taskId, hour, workMinutes, state = 'done']) => ({
+      ...{ taskId, state, occurredAt: at(hour), createdAt: at(hour) },
+      ...{ eventType: 'completion_submitted', payload: { workMinutes } },
+    }));
+    jest.mocked(bridge.listMobileAgentRelease1TaskEvents).mockResolvedValue(events as never);
+  }
+
   /** Tells the site's hours as the backend does, of the present shift. */
-  async function open(hours: number, visits: [from: number, hours: number][], drafts: Record<string, unknown>) {
-    mockStore();
+  async function open(
+    hours: number,
+    visits: [from: number, hours: number | null][],
+    drafts: Record<string, unknown>,
+    { begunAt = 23, context = attended(37) } = {},
+  ) {
     jest.setSystemTime(at(hours));
-    jest.spyOn(singleCalls, 'query').mockResolvedValue({ hours: { pontajMinutes: 37, proposedMinutes: 37 } });
+    jest.spyOn(singleCalls, 'query').mockResolvedValue(context);
     signIn();
     const { companyId, workerId } = captureSession();
     const owner = { companyId, workerId };
@@ -75,7 +97,7 @@ describe('a report that was begun in the evening', () => {
       getOpenEntryForWorker: async () => null,
     } as never);
     const subject = `gard-${hours}-${visits}`;
-    const meant = { ...NOWHERE, at: officeTime.told(at(23)) };
+    const meant = { ...NOWHERE, at: officeTime.told(at(begunAt)) };
     for (const form of ['task_note', 'task_hours'])
       await enteredDrafts.save(
         { ...owner, form, subject },
@@ -99,6 +121,42 @@ describe('a report that was begun in the evening', () => {
     expect(day.current.hours).toMatchObject({ text: '9:00', meant: { at: at(23) }, value: { workMinutes: 540 } });
     const night = await open(24 + 2, [[22, 4]], note);
     expect(night.current.hours).toMatchObject({ text: '0:37', day: { pontajMinutes: 37 } });
+  });
+
+  test('keeps them also where its worker has come to the next night since, or came in the afternoon and is still there', async () => {
+    const note = { task_note: 'Gata' };
+    const nights = await open(
+      24 + 23,
+      [
+        [22, 8],
+        [46, null],
+      ],
+      note,
+      { begunAt: 24 + 5.5 },
+    );
+    expect(nights.current.hours).toMatchObject({ text: '8:00', value: { workMinutes: 480 } });
+    const late = await open(24 + 0.5, [[15, null]], note, { context: attended(570) });
+    expect(late.current.hours).toMatchObject({ text: '9:30', day: { pontajMinutes: 570 } });
+  });
+
+  test('is proposed what he has not told of another task of the site, in its shift as in the present one', async () => {
+    // The last two are of another site, and of the day before.
+    reportOthers(
+      ['usa', 16, 300],
+      ['usa', 16.1, 360],
+      ['geam', 16.2, 60, 'dead_letter'],
+      ['poarta', 16.3, 30],
+      ['scara', -8, 120],
+    );
+    const yesterdays = await open(24 + 8, [[7, 9]], { task_note: 'Gata' });
+    expect(yesterdays.current.hours).toMatchObject({ text: '3:00', value: { workMinutes: 180 } });
+
+    // The office has them already, or the report still waits.
+    const [has, lacks] = [180, 540].map((proposedMinutes) => ({ hours: { pontajMinutes: 540, proposedMinutes } }));
+    for (const context of [has, lacks]) {
+      const todays = await open(17, [[7, 9]], {}, { context });
+      expect(todays.current.hours).toMatchObject({ text: '3:00', day: { pontajMinutes: 540 } });
+    }
   });
 
   test('and was left with an emptied field counts as never touched there, and the next figure is of now', async () => {

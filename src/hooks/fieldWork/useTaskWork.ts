@@ -1,14 +1,18 @@
 import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
+import { readSiteShifts } from '@/services/fieldWork/tasks/siteShifts';
 import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
-import { minutesAt, prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
+import { prefilledHours, reportedHours, withoutReported } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficeTime, officeTime } from '@/utils/time';
-import { useEarlierShift } from '../hours/useEarlierShift';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
+import { useSessionOwner } from '../useSessionOwner';
+import { useOfficeToday } from '../useTicking';
 import { useDayHours } from './useDayHours';
+import { useFieldStoreRead } from './useFieldStoreRead';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
 import { useStepTicks } from './useStepTicks';
@@ -35,16 +39,23 @@ function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null,
     taskId,
     null,
   );
-  const areTypedToday = useEarlierShift(storedOn?.at) === null;
   const [editedAt, setEditedAt] = useState<OfficeTime>();
-  const isOfPresentShift = useEarlierShift(editedAt) === null;
-  const isUntouched = stored?.text === '' && !(editedAt && isOfPresentShift);
+
+  const { companyId, workerId } = useSessionOwner();
+  const today = useOfficeToday();
+  const since = Math.min(begun?.at ?? Number.POSITIVE_INFINITY, storedOn?.at ?? officeTime.now());
+  const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(since), today]);
+  const { answer: known } = useFieldStoreRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, since));
+  const isPresent = (moment: OfficeTime) => known?.isPresent(moment) ?? toRomaniaDateKey(moment) === today;
+
+  const isUntouched = stored?.text === '' && !(editedAt && isPresent(editedAt));
   const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
-  const earlier = useEarlierShift(meant?.at);
-  const ofShift =
-    earlier === null ? ofToday : earlier && { ...UNKNOWN_DAY, proposedMinutes: minutesAt(earlier, projectId) };
-  const ofContext = ofShift ?? (hasDay ? UNKNOWN_DAY : null);
+  const earlier = meant && !isPresent(meant.at) ? meant.at : null;
+  const attended = (earlier === null ? ofToday?.pontajMinutes : known?.attended(earlier)) ?? null;
+  const ofShift = earlier === null ? ofToday : { ...UNKNOWN_DAY, proposedMinutes: attended };
+  const reported = known?.reported(earlier ?? officeTime.now()) ?? 0;
+  const ofContext = ofShift ? withoutReported(ofShift, attended ?? 0, reported) : hasDay ? UNKNOWN_DAY : null;
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
   return {
@@ -62,7 +73,9 @@ function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null,
     },
     /** Of the whole report: it is about the shift in which the worker began it. */
     meant,
-    areTypedToday: typedOn !== undefined && areTypedToday,
+    /** Its day, where that is not the present one. */
+    earlierDay: earlier && (known?.dayOf(earlier) ?? toRomaniaDateKey(earlier)),
+    areTypedToday: typedOn !== undefined && isPresent(typedOn.at),
     reset: () => setTyped(null),
   };
 }

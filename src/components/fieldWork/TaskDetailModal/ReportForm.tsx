@@ -28,7 +28,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
       <CopyText style={type.small}>
         Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
       </CopyText>
-      <EntryDay meant={hours.meant} onToday={sheet.makeTodays} />
+      <EntryDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={sheet.makeTodays} />
       <LucrareHoursField
         hours={hours.day}
         isDisabled={isBusy}

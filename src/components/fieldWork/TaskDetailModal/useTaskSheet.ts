@@ -102,7 +102,8 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       const report = { note: note.trim() || undefined, ...hours.value, evidenceRefs };
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
-      submit(REPORT, (task) => reportTask(task, report, hours.meant && handedIn(hours.meant).at), mayGo);
+      const begunAt = hours.meant && handedIn(hours.meant).at;
+      submit(REPORT, (task) => reportTask(task, report, begunAt, hours.earlierDay !== null), mayGo);
     },
     close(): void {
       if (!isRunning.current) onClose();

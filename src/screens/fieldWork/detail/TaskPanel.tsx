@@ -46,7 +46,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   return (
     <>
       {isOpen && <LucrareBeforeWork isDisabled={isBusy} locale={locale} {...actions.beforeWork} />}
-      {isAtWork && <EntryDay meant={hours.meant} onToday={actions.makeTodays} />}
+      {isAtWork && <EntryDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={actions.makeTodays} />}
       {isAtWork && hours.day && (
         <LucrareHoursField
           hours={hours.day}

@@ -17,6 +17,7 @@ import { type CapturedSession, captureSession } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
 import { type OfficePayload, officeTime } from '@/utils/time';
 import { readSiteReviewQueue, reviewTask } from './reviewQueue';
+import { readSiteShifts } from './siteShifts';
 import { reportTask, startTask } from './taskChanges';
 import { readTaskStepsSnapshot, stepsPayload } from './taskSteps';
 
@@ -118,6 +119,24 @@ test('a report that a weak network leaves without an answer is kept on the phone
     history: ['started', 'completion_submitted'],
     report: { workMinutes: 450 },
   });
+});
+
+test('what the worker has told of his tasks is known on the phone by the shift, whether the office has it or not', async () => {
+  const [wall, roof, yard] = [await newTask(), await newTask(), await newTask()];
+  for (const task of [wall, roof, yard]) {
+    await startTask(task);
+    await settled(task.taskId);
+  }
+  const now = officeTime.now();
+  const yesterday = officeTime.told(now - 86_400_000);
+  const reported = async (taskId: string, at: number) => (await readSiteShifts({ taskId, projectId }, at)).reported(at);
+  const before = await reported('door', now);
+  await expect(reportTask(wall, { workMinutes: 360 })).resolves.toEqual({ status: 'canonical' });
+  phone.network.disconnect();
+  await expect(reportTask(roof, { workMinutes: 60 })).resolves.toEqual({ status: 'saved_local' });
+  await expect(reportTask(yard, { workMinutes: 30 }, yesterday, true)).resolves.toEqual({ status: 'behind_steps' });
+  expect([await reported(wall.taskId, now), await reported('door', now)]).toEqual([before + 60, before + 420]);
+  expect([await reported(yard.taskId, yesterday), await reported('door', yesterday)]).toEqual([0, 30]);
 });
 
 test.each(['by its sheet', 'by its page'])(

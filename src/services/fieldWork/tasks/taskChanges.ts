@@ -1,7 +1,6 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
 import { isRefusedReport, mayWaitBehind, REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
-import { findEarlierShift } from '@/services/hours/earlierShift';
 import {
   endMobileAgentRelease1TaskEventCall,
   getMobileAgentRelease1FieldSubject,
@@ -57,12 +56,12 @@ export async function readTaskBase(owner: MobileAgentWorker, taskId: string) {
 async function changeTask(
   { session, taskId }: TaskOfWorker,
   online: { name: string; args?: PlainRecord },
-  event: { type: string; payload?: TaskReport; at?: OfficeTime },
+  event: { type: string; payload?: TaskReport; at?: OfficeTime; isOfEarlierShift?: boolean },
 ) {
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
   const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
   // The online call is about the present shift.
-  if (waitsBehindSteps || (event.at && (await findEarlierShift(event.at)))) {
+  if (waitsBehindSteps || event.isOfEarlierShift) {
     const known = await getMobileAgentRelease1FieldSubject('task', taskId);
     const record = await recordMobileAgentRelease1FieldAction({
       actionType: 'task_event',
@@ -98,11 +97,11 @@ export const startTask = (task: TaskOfWorker) =>
   changeTask(task, { name: 'tasks:startTaskForSession' }, { type: 'started' });
 
 /** `at` is when its worker began to write it. */
-export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTime) {
+export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTime, isOfEarlierShift = false) {
   const { note: completionNotes, evidenceRefs: completionEvidenceIds, ...hours } = report;
   return changeTask(
     task,
     { name: 'tasks:completeTaskForSession', args: { completionNotes, completionEvidenceIds, ...hours } },
-    { type: REPORT_EVENT, payload: report, at },
+    { type: REPORT_EVENT, payload: report, at, isOfEarlierShift },
   );
 }

@@ -1,7 +1,4 @@
 import { copy } from '@/i18n/copy';
-import type { DisplayTimeEntry } from '@/services/hours/timeEntryDisplay';
-import { areHoursRefused } from '@/utils/officeDecision';
-import { workedHours } from '@/utils/workedHours';
 import type { TaskHours } from './taskContext';
 
 const DAY_MINUTES = 1440;
@@ -41,11 +38,10 @@ export function lucrareHoursSentence(
     : copy('Azi ai lucrat {{hours}}. Cât la lucrarea asta?', { hours });
 }
 
-/** What he attended on a site in one shift; on all sites where the task's is not known. */
-export function minutesAt(visits: readonly DisplayTimeEntry[], site: unknown): number {
-  const isThere = ({ projectId }: DisplayTimeEntry) => !site || projectId === site;
-  const there = visits.filter((one) => isThere(one) && !one.hoursExcludedFromTotals && !areHoursRefused(one));
-  return Math.round(there.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
+/** What he has told of other tasks goes off what is proposed, also where the office has yet to hear of it. */
+export function withoutReported(hours: TaskHours, attended: number, reported: number): TaskHours {
+  const left = Math.max(0, attended - reported);
+  return reported > 0 ? { ...hours, proposedMinutes: Math.min(hours.proposedMinutes ?? left, left) } : hours;
 }
 
 export function prefilledHours(hours: TaskHours | null): string {

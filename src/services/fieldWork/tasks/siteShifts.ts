@@ -1,0 +1,58 @@
+import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
+import { readShifts } from '@/services/hours/knownShifts';
+import {
+  listMobileAgentRelease1FieldActions,
+  listMobileAgentRelease1FieldSubjects,
+  listMobileAgentRelease1TaskEvents,
+} from '@/services/mobileAgent/bridge';
+import { areHoursRefused } from '@/utils/officeDecision';
+import type { PlainRecord } from '@/utils/plainData';
+import { workedHours } from '@/utils/workedHours';
+
+export interface TaskPlace {
+  taskId: string;
+  /** Without it all sites count. */
+  projectId?: unknown;
+}
+
+/**
+ * What the phone itself knows of the shifts around a moment, for the report of a task: how long its worker was on the site, and
+ * what he has told there of other tasks, whether the office has it yet or not.
+ */
+export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: number) {
+  const [shifts, reports] = await Promise.all([readShifts(around), listReportsOfOthers({ taskId, projectId })]);
+  return {
+    ...shifts,
+    attended(moment: number): number {
+      const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
+      const counted = there.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
+      return Math.round(counted.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
+    },
+    reported(moment: number): number {
+      const ofShift = reports.filter(({ at }) => shifts.dayOf(at) === shifts.dayOf(moment));
+      // A task that was sent back is reported anew.
+      const byTask = new Map(ofShift.map(({ task, minutes }) => [task, minutes]));
+      return [...byTask.values()].reduce((sum, minutes) => sum + minutes, 0);
+    },
+  };
+}
+
+async function listReportsOfOthers({ taskId, projectId }: TaskPlace) {
+  const [actions, events, tasks] = await Promise.all([
+    listMobileAgentRelease1FieldActions('task_event'),
+    listMobileAgentRelease1TaskEvents(),
+    listMobileAgentRelease1FieldSubjects({ subjectType: 'task', includeDeleted: true }),
+  ]);
+  const there = new Set(tasks.flatMap(({ subject }) => (subject.projectId === projectId ? subject.subjectId : [])));
+  return [
+    ...actions.map((action) => ({ ...action, task: action.subject.subjectId, type: action.payload.eventType })),
+    ...events.map((event) => ({ ...event, task: event.taskId, type: event.eventType })),
+  ]
+    .filter(({ task, type }) => type === REPORT_EVENT && task !== taskId && (!projectId || there.has(task)))
+    .filter(({ state, payload }) => state !== 'dead_letter' || payload.source === 'canonical_confirmed')
+    .sort((one, other) => one.createdAt - other.createdAt)
+    .map(({ task, occurredAt, payload }) => ({ task, at: occurredAt, minutes: minutesIn(payload) }));
+}
+
+const minutesIn = ({ workMinutes, actualHours }: PlainRecord) =>
+  Number(workMinutes ?? Math.round(Number(actualHours ?? 0) * 60));
