@@ -134,9 +134,9 @@ describe('a report that was begun in the evening', () => {
       note,
       { begunAt: 24 + 5.5 },
     );
-    expect(nights.current.hours).toMatchObject({ text: '8:00', value: { workMinutes: 480 } });
+    expect(nights.current.hours).toMatchObject({ text: '8:00', value: { workMinutes: 480 }, earlierDay: '2026-06-10' });
     const late = await open(24 + 0.5, [[15, null]], note, { context: attended(570) });
-    expect(late.current.hours).toMatchObject({ text: '9:30', day: { pontajMinutes: 570 } });
+    expect(late.current.hours).toMatchObject({ text: '9:30', day: { pontajMinutes: 570 }, earlierDay: null });
   });
 
   test('is proposed what he has not told of another task of the site, in its shift as in the present one', async () => {

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { appState } from '#platform/appState';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { readSiteShifts } from '@/services/fieldWork/tasks/siteShifts';
-import type { TaskHours } from '@/services/fieldWork/tasks/taskContext';
-import { prefilledHours, reportedHours, withoutReported } from '@/services/fieldWork/tasks/workHours';
+import { type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
+import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficeTime, officeTime } from '@/utils/time';
@@ -19,19 +19,11 @@ import { useStepTicks } from './useStepTicks';
 import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
 
-/** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
-const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
-
-interface Place {
-  taskId: string | null;
-  projectId?: unknown;
-}
-
 /**
  * The context comes and goes with every read. A field that the worker has typed in stays, and so do its hours. One that he
  * has emptied stays so under his hands: once he has left it, or its day is over, he has never touched it.
  */
-function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null, begun: Meant | undefined) {
+function useReportHours(taskId: string | null, projectId: unknown, ofToday: TaskHours | null, begun?: Meant) {
   const [hasDay, setHasDay] = useState(false);
   if (ofToday && !hasDay) setHasDay(true);
   const [stored, setTyped, storedOn] = useEntered<{ text: string; day: TaskHours | null } | null>(
@@ -52,10 +44,8 @@ function useReportHours({ taskId, projectId }: Place, ofToday: TaskHours | null,
   const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const earlier = meant && !isPresent(meant.at) ? meant.at : null;
-  const attended = (earlier === null ? ofToday?.pontajMinutes : known?.attended(earlier)) ?? null;
-  const ofShift = earlier === null ? ofToday : { ...UNKNOWN_DAY, proposedMinutes: attended };
-  const reported = known?.reported(earlier ?? officeTime.now()) ?? 0;
-  const ofContext = ofShift ? withoutReported(ofShift, attended ?? 0, reported) : hasDay ? UNKNOWN_DAY : null;
+  const ofShift = known ? known.hoursOf(earlier, ofToday) : earlier === null ? ofToday : null;
+  const ofContext = ofShift ?? (hasDay ? UNKNOWN_DAY : null);
   const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
   const text = typed?.text ?? prefilledHours(day);
   return {
@@ -112,7 +102,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
     if (isStored) ticks.clear();
     return isStored;
   }
-  const hours = useReportHours({ taskId, projectId }, useDayHours(taskId, context?.hours ?? null), begun);
+  const hours = useReportHours(taskId, projectId, useDayHours(taskId, context?.hours ?? null), begun);
   const photos = useLucrarePhotos(taskId);
   const { state, check: onCheck } = transitions;
   return {

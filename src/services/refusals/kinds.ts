@@ -5,6 +5,7 @@ import { type FieldIssueDraft, ISSUE_CATEGORIES, ISSUE_SEVERITIES } from '@/serv
 import { fieldIssueDraftService } from '@/services/fieldWork/issues/fieldIssueDraftService';
 import { EMPTY_MACHINE_FORMS, type MachineForms } from '@/services/fieldWork/machines/forms';
 import type { LucrarePhoto } from '@/services/fieldWork/tasks/lucrarePhoto';
+import { UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
 import { formatWorkHoursInput } from '@/services/fieldWork/tasks/workHours';
 import {
   JOURNAL_WEATHER,
@@ -69,8 +70,6 @@ async function meantByRefused({ operationId, occurredAt, subject, payload }: Han
     corrects: operationId,
   };
 }
-
-const UNKNOWN_DAY = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
 
 async function reopenReport(refused: HandedIn): Promise<string> {
   const { companyId, workerId, payload } = refused;

@@ -7,7 +7,9 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { areHoursRefused } from '@/utils/officeDecision';
 import type { PlainRecord } from '@/utils/plainData';
+import { officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
+import { type TaskHours, UNKNOWN_DAY } from './taskContext';
 
 export interface TaskPlace {
   taskId: string;
@@ -21,18 +23,30 @@ export interface TaskPlace {
  */
 export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: number) {
   const [shifts, reports] = await Promise.all([readShifts(around), listReportsOfOthers({ taskId, projectId })]);
+
+  function attended(moment: number): number {
+    const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
+    const counted = there.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
+    return Math.round(counted.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
+  }
+
+  function reported(moment: number): number {
+    const ofShift = reports.filter(({ at }) => shifts.dayOf(at) === shifts.dayOf(moment));
+    // A task that was sent back is reported anew.
+    const byTask = new Map(ofShift.map(({ task, minutes }) => [task, minutes]));
+    return [...byTask.values()].reduce((sum, minutes) => sum + minutes, 0);
+  }
+
   return {
     ...shifts,
-    attended(moment: number): number {
-      const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
-      const counted = there.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
-      return Math.round(counted.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
-    },
-    reported(moment: number): number {
-      const ofShift = reports.filter(({ at }) => shifts.dayOf(at) === shifts.dayOf(moment));
-      // A task that was sent back is reported anew.
-      const byTask = new Map(ofShift.map(({ task, minutes }) => [task, minutes]));
-      return [...byTask.values()].reduce((sum, minutes) => sum + minutes, 0);
+    reported,
+    /** Of the present shift the office tells them, of an earlier one the visits. */
+    hoursOf(earlier: number | null, ofToday: TaskHours | null): TaskHours | null {
+      const told = earlier === null ? ofToday : { ...UNKNOWN_DAY, proposedMinutes: attended(earlier) };
+      const minutes = reported(earlier ?? officeTime.now());
+      if (!told || minutes === 0) return told;
+      const left = Math.max(0, (told.pontajMinutes ?? told.proposedMinutes ?? 0) - minutes);
+      return { ...told, proposedMinutes: Math.min(told.proposedMinutes ?? left, left) };
     },
   };
 }

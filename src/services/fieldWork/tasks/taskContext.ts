@@ -9,6 +9,9 @@ export interface TaskHours {
   proposedMinutes: number | null;
 }
 
+/** While the day's attendance is read again, and where it cannot be: the worker says himself how long it was. */
+export const UNKNOWN_DAY: TaskHours = { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null };
+
 /** What a worker should know of a task before and while working. */
 export interface TaskFieldContext<Steps = unknown> {
   plannedStartDay: number | null;

@@ -38,12 +38,6 @@ export function lucrareHoursSentence(
     : copy('Azi ai lucrat {{hours}}. Cât la lucrarea asta?', { hours });
 }
 
-/** What he has told of other tasks goes off what is proposed, also where the office has yet to hear of it. */
-export function withoutReported(hours: TaskHours, attended: number, reported: number): TaskHours {
-  const left = Math.max(0, attended - reported);
-  return reported > 0 ? { ...hours, proposedMinutes: Math.min(hours.proposedMinutes ?? left, left) } : hours;
-}
-
 export function prefilledHours(hours: TaskHours | null): string {
   const minutes = hours?.confirmedMinutes ?? hours?.proposedMinutes ?? 0;
   return minutes > 0 ? formatWorkHoursInput(minutes) : '';
