@@ -1,11 +1,11 @@
 import { useRef } from 'react';
-import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
+import { StyleSheet, type TextInput, View } from 'react-native';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useMobileCopy } from '@/i18n';
 import type { HoursAndMinutes } from '@/services/submissions/disputeForm';
-import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
+import { TONES } from '@/theme/ink';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
-import { Icon } from '../Icon';
+import { ChoiceRow } from '../ChoiceRow';
 import { layout, type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { CopyText, FontScaleText } from '../text';
@@ -115,22 +115,7 @@ export function ProjectPicker({ selectedId, onSelect }: ProjectPickerProps) {
       <CopyText style={type.strong}>La ce locație ai lucrat?</CopyText>
       {state !== 'ready' && <CopyText style={type.muted}>{WHY_NO_SITES[state]}</CopyText>}
       {sites.map(({ _id, name }) => (
-        <Pressable
-          key={_id}
-          accessibilityRole="radio"
-          aria-checked={_id === selectedId}
-          onPress={() => onSelect(_id)}
-          style={({ pressed }) => [
-            layout.row,
-            styles.project,
-            _id === selectedId && styles.selected,
-            pressed && layout.pressed,
-          ]}
-        >
-          <Icon name="location-outline" size={20} color={INK_SURFACES.textMuted} />
-          <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>
-          {_id === selectedId && <Icon name="checkmark-circle" size={22} color={GN_ACCENTS.lime} />}
-        </Pressable>
+        <ChoiceRow key={_id} isChosen={_id === selectedId} kind="radio" label={name} onPress={() => onSelect(_id)} />
       ))}
     </View>
   );
@@ -140,14 +125,4 @@ const styles = StyleSheet.create({
   block: { gap: 8 },
   invalid: { color: TONES.red.base },
   digits: { width: 84, textAlign: 'center' },
-  project: {
-    minHeight: 52,
-    paddingHorizontal: 16,
-    paddingVertical: 10,
-    borderRadius: 16,
-    borderWidth: 1,
-    borderColor: INK_SURFACES.surfaceHair,
-    backgroundColor: INK_SURFACES.surface,
-  },
-  selected: { borderColor: GN_ACCENTS.lime },
 });

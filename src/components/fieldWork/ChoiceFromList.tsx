@@ -4,6 +4,7 @@ import { useMobileCopy } from '@/i18n';
 import { matchesWorkerSearch } from '@/utils/workerSearch';
 import { Button } from '../Button';
 import { ChoiceRow } from '../ChoiceRow';
+import type { IconName } from '../Icon';
 import { WorkerSearchField } from '../list/WorkerSearchField';
 import { type } from '../pageStyles';
 import { CopyText } from '../text';
@@ -24,12 +25,17 @@ export interface ChoicesProps<Value> {
   isDisabled?: boolean;
 }
 
+/** More are chosen from a list. */
+export const MOST_CHIPS = 12;
+
 /** For more choices than anybody reads through: a form draws only the chosen one, and the others stand in a list behind it. */
-export function ChoiceFromList<Value>({ label, options, chosen, onChoose, isDisabled }: ChoicesProps<Value>) {
+export function ChoiceFromList<Value>({ icon = 'list-outline', ...choice }: ChoicesProps<Value> & { icon?: IconName }) {
   const { copy } = useMobileCopy();
+  const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState('');
   const found = useMemo(() => options.filter(({ text }) => matchesWorkerSearch(search, [text])), [options, search]);
+  const isLong = options.length > MOST_CHIPS;
   const prompt = label || copy('Alege din listă');
   const chosenText = options.find(({ value }) => value === chosen)?.text;
   const open = () => {
@@ -46,7 +52,7 @@ export function ChoiceFromList<Value>({ label, options, chosen, onChoose, isDisa
       <Button
         accessibilityLabel={prompt}
         accessibilityValue={{ text: chosenText }}
-        icon="list-outline"
+        icon={icon}
         isDisabled={isDisabled}
         label={chosenText ?? prompt}
         onPress={open}
@@ -72,10 +78,11 @@ export function ChoiceFromList<Value>({ label, options, chosen, onChoose, isDisa
           ),
         }}
         onClose={() => setOpen(false)}
+        scrollable={isLong}
         title={prompt}
-        visible={isOpen}
+        visible={isOpen && !isDisabled}
       >
-        <WorkerSearchField onChangeText={setSearch} placeholder={copy('Caută în listă')} value={search} />
+        {isLong && <WorkerSearchField onChangeText={setSearch} placeholder={copy('Caută în listă')} value={search} />}
       </WorkerSheet>
     </>
   );

@@ -6,7 +6,7 @@ import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
-import { ChoiceFromList, type ChoicesProps } from './ChoiceFromList';
+import { ChoiceFromList, type ChoicesProps, MOST_CHIPS } from './ChoiceFromList';
 
 /** A Romanian text, looked up where it is shown. */
 export interface DetailMessage {
@@ -71,9 +71,6 @@ export function FactRow({ icon, label, value }: { icon: IconName; label: string;
     </View>
   );
 }
-
-/** More are chosen from a list. */
-export const MOST_CHIPS = 12;
 
 export function Choices<Value>(choice: ChoicesProps<Value>) {
   const { label, options, chosen, onChoose, isDisabled = false } = choice;

@@ -1,17 +1,9 @@
-import { ActivityIndicator, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
-import { INK_SURFACES } from '@/theme/ink';
-import { Button } from '../Button';
-import { ChoiceFromList } from '../fieldWork/ChoiceFromList';
-import { MOST_CHIPS } from '../fieldWork/pieces';
-import { layout, type } from '../pageStyles';
-import { FontScaleText } from '../text';
-import { MaterialChip } from './MaterialChip';
-import { materialSheetStyles as styles } from './materialSheetStyles';
+import { Choices } from '../fieldWork/pieces';
+import { SiteOffer } from '../fieldWork/SiteOffer';
 
-const WHY_NONE: Record<Exclude<AssignedProjectsState['kind'], 'ready'>, string> = {
-  loading: 'Se verifică locațiile repartizate…',
+const WHY_NONE = {
   offline:
     'Fără internet. Nu avem încă lista verificată a locațiilor tale. Reconectează telefonul; formularul rămâne aici.',
   empty: 'Nu ai locații planificate sau în execuție repartizate. Cere responsabilului să verifice repartizarea.',
@@ -31,52 +23,19 @@ interface MaterialProjectChoicesProps {
 
 export function MaterialProjectChoices({ state, selectedId, onSelect, onViewProjects }: MaterialProjectChoicesProps) {
   const { copy } = useMobileCopy();
-  const { kind, projects, partial, offline } = state;
-  const isReady = kind === 'ready';
   return (
-    <View style={styles.group}>
-      {!isReady && (
-        <View accessibilityLiveRegion="polite" style={layout.row}>
-          {kind === 'loading' && <ActivityIndicator color={INK_SURFACES.textMuted} />}
-          <FontScaleText style={[type.muted, layout.grow]}>{copy(WHY_NONE[kind])}</FontScaleText>
-        </View>
-      )}
-      {isReady && offline && (
-        <FontScaleText accessibilityLiveRegion="polite" style={styles.hint}>
-          {copy('Locații din ultima verificare. Serverul verifică din nou repartizarea când revine internetul.')}
-        </FontScaleText>
-      )}
-      {partial && (
-        <FontScaleText style={styles.hint}>
-          {copy(
-            'Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.',
-          )}
-        </FontScaleText>
-      )}
-      {isReady && projects.length > MOST_CHIPS && (
-        <ChoiceFromList
+    <SiteOffer sites={state} isChosen={!!selectedId} whyNone={WHY_NONE} onViewProjects={onViewProjects}>
+      {state.kind === 'ready' && (
+        <Choices
           chosen={selectedId}
-          label={copy('Alege locația')}
           onChoose={onSelect}
-          options={projects.map(({ id, name }) => ({ value: id, text: name }))}
+          options={state.projects.map(({ id, name }) => ({
+            value: id,
+            text: name,
+            accessibilityLabel: copy('Loc de muncă {{name}}', { name }),
+          }))}
         />
       )}
-      {isReady && projects.length <= MOST_CHIPS && (
-        <View style={styles.chips}>
-          {projects.map(({ id, name }) => (
-            <MaterialChip
-              key={id}
-              text={name}
-              accessibilityLabel={copy('Loc de muncă {{name}}', { name })}
-              isSelected={id === selectedId}
-              onPress={() => onSelect(id)}
-            />
-          ))}
-        </View>
-      )}
-      {kind !== 'loading' && (!isReady || partial) && (
-        <Button variant="outline" label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
-      )}
-    </View>
+    </SiteOffer>
   );
 }

@@ -1,82 +1,41 @@
-import { ActivityIndicator, Keyboard, View } from 'react-native';
-import { Button } from '@/components/Button';
-import { ChoiceRow } from '@/components/ChoiceRow';
+import { View } from 'react-native';
+import { ChoiceFromList } from '@/components/fieldWork/ChoiceFromList';
 import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
+import { SiteOffer } from '@/components/fieldWork/SiteOffer';
 import { openScreen } from '@/components/openScreen';
-import { layout, type } from '@/components/pageStyles';
-import { TextLink } from '@/components/TextLink';
-import { CopyText, FontScaleText } from '@/components/text';
-import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy } from '@/i18n';
-import { TONES } from '@/theme/ink';
-import { siteMessage } from './problemRules';
 import type { ProblemForm } from './useProblemForm';
+
+const WHY_NONE = {
+  offline:
+    'Fără internet. Lista locațiilor nu este încă verificată. Reconectează telefonul; textul introdus rămâne în formular.',
+  empty: 'Nu există încă un șantier atribuit. Raportul nu poate fi legat în siguranță.',
+  session_required: 'Accesul contului trebuie verificat. Intră din nou în cont înainte de a salva raportul.',
+  error:
+    'Nu am putut verifica locațiile pentru raport. Verifică internetul și redeschide raportul dacă eroarea continuă.',
+  unverified: 'Repartizarea pentru raport nu este confirmată. Cere responsabilului să verifice accesul la locație.',
+};
 
 export function SiteChooser({ form }: { form: ProblemForm }) {
   const { copy } = useMobileCopy();
-  const { sites, siteId } = form;
-  const site = sites.projects.find(({ id }) => id === siteId);
-  const message = siteMessage(sites);
-  const isLoading = sites.kind === 'loading';
-  const prompt = copy('Alege locația');
-  const partialNote = sites.partial && (
-    <CopyText style={type.small}>
-      Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.
-    </CopyText>
-  );
-  const open = () => {
-    Keyboard.dismiss();
-    form.setOverlay('sites');
-  };
-  const choose = (projectId: string) => {
-    form.chooseSite(projectId);
-    form.setOverlay(null);
-  };
+  const { sites, siteId, isLocked, chooseSite } = form;
   return (
     <View style={fieldLayout.group}>
       <FieldLabel text={copy('Șantier')} />
-      <Button
-        accessibilityLabel={prompt}
-        accessibilityValue={{ text: site?.name }}
+      <ChoiceFromList
+        chosen={siteId}
         icon="location-outline"
-        isDisabled={form.isLocked || sites.projects.length === 0}
-        label={site ? site.name || copy('Șantier') : prompt}
-        onPress={open}
-        style={{ justifyContent: 'flex-start' }}
-        variant="secondary"
+        isDisabled={isLocked || sites.kind !== 'ready'}
+        label={copy('Alege locația')}
+        onChoose={chooseSite}
+        options={sites.projects.map(({ id, name }) => ({ value: id, text: name || copy('Șantier') }))}
       />
-      {message && (
-        <View accessibilityLiveRegion="polite" style={layout.row}>
-          {isLoading && <ActivityIndicator color={TONES.blue.base} />}
-          <FontScaleText style={[isLoading || sites.kind === 'ready' ? type.small : type.warning, layout.grow]}>
-            {copy(message)}
-          </FontScaleText>
-        </View>
-      )}
-      {partialNote}
-      {!isLoading && (!site || sites.partial) && (
-        <TextLink label={copy('Vezi locațiile mele')} onPress={() => openScreen('/(tabs)/projects')} />
-      )}
-      <WorkerSheet
-        dark
-        onClose={() => form.setOverlay(null)}
-        scrollable={sites.projects.length > 5}
-        title={prompt}
-        visible={form.overlay === 'sites'}
-      >
-        <View style={fieldLayout.group}>
-          {sites.projects.map(({ id, name }) => (
-            <ChoiceRow
-              isChosen={id === siteId}
-              key={id}
-              kind="radio"
-              label={name || copy('Șantier')}
-              onPress={() => choose(id)}
-            />
-          ))}
-          {partialNote}
-        </View>
-      </WorkerSheet>
+      <SiteOffer
+        isChosen={sites.projects.some(({ id }) => id === siteId)}
+        onViewProjects={() => openScreen('/(tabs)/projects')}
+        sites={sites}
+        whyNone={WHY_NONE}
+      />
     </View>
   );
 }

@@ -56,7 +56,7 @@ function ReportForm(entry: ReportEntry) {
   }
   const askToDiscard = () => {
     Keyboard.dismiss();
-    form.setOverlay('discard');
+    form.askToDiscard(true);
   };
   return (
     <FieldPage header={header}>
@@ -97,10 +97,10 @@ function ReportForm(entry: ReportEntry) {
         confirmLabel={copy('Șterge ciorna')}
         destructive
         message={copy('Se șterge doar formularul de pe acest telefon. Rapoartele deja înregistrate rămân păstrate.')}
-        onClose={() => form.setOverlay(null)}
+        onClose={() => form.askToDiscard(false)}
         onConfirm={form.discard}
         title={copy('Ștergi ciorna raportului?')}
-        visible={form.overlay === 'discard'}
+        visible={form.isAskingToDiscard}
       />
     </FieldPage>
   );

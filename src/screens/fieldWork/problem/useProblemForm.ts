@@ -38,8 +38,7 @@ export function useProblemForm(entry: ReportEntry) {
   const taskChoices = useSiteTaskChoices(siteId);
   const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 
-  const [overlay, setOverlay] = useState<'sites' | 'discard' | null>(null);
-  if (overlay === 'sites' && sites.kind !== 'ready') setOverlay(null);
+  const [isAskingToDiscard, askToDiscard] = useState(false);
   const [isSaved, setSaved] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const saving = useOneAtATime();
@@ -79,14 +78,14 @@ export function useProblemForm(entry: ReportEntry) {
     sites,
     taskChoices,
     isTaskConfirmed,
-    overlay,
-    setOverlay,
+    isAskingToDiscard,
+    askToDiscard,
     isSaved,
     message,
     isLocked,
     isBusy: saving.isBusy,
     isComplete,
-    leave: useLeaveGuard({ draft, saving, closeOverlay: overlay && (() => setOverlay(null)) }),
+    leave: useLeaveGuard({ draft, saving, closeOverlay: isAskingToDiscard ? () => askToDiscard(false) : null }),
     ...place,
     edit(patch: Partial<FieldIssueFields>): void {
       if (!isLocked) place.edit(patch);

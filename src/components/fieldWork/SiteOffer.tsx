@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, View } from 'react-native';
+import { useMobileCopy } from '@/i18n';
+import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
+import { TONES } from '@/theme/ink';
+import { layout, type } from '../pageStyles';
+import { TextLink } from '../TextLink';
+import { CopyText } from '../text';
+import { fieldLayout } from './pieces';
+
+interface SiteOfferProps {
+  sites: AssignedProjectsState;
+  isChosen: boolean;
+  whyNone: Record<Exclude<AssignedProjectsState['kind'], 'loading' | 'ready'>, string>;
+  onViewProjects(): void;
+  children?: ReactNode;
+}
+
+/** What a form says of the locations that it offers, and where the worker sees them all. */
+export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }: SiteOfferProps) {
+  const { copy } = useMobileCopy();
+  const { kind, partial, offline } = sites;
+  const isLoading = kind === 'loading';
+  return (
+    <View style={fieldLayout.group}>
+      {(kind !== 'ready' || offline) && (
+        <View accessibilityLiveRegion="polite" style={layout.row}>
+          {isLoading && <ActivityIndicator color={TONES.blue.base} />}
+          <CopyText style={[isLoading || kind === 'ready' ? type.small : type.warning, layout.grow]}>
+            {isLoading
+              ? 'Se verifică locațiile repartizate…'
+              : kind === 'ready'
+                ? 'Locații din ultima verificare. Serverul verifică din nou repartizarea când revine internetul.'
+                : whyNone[kind]}
+          </CopyText>
+        </View>
+      )}
+      {partial && (
+        <CopyText style={type.small}>
+          Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.
+        </CopyText>
+      )}
+      {children}
+      {!isLoading && (!isChosen || partial) && (
+        <TextLink label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
+      )}
+    </View>
+  );
+}
