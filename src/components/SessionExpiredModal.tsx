@@ -3,11 +3,12 @@ import { StyleSheet, View } from 'react-native';
 import { useVisibleSurfaceSlot } from '@/hooks/useVisibleSurfaceSlot';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from './Button';
 import { DialogFrame } from './DialogFrame';
-import { Icon } from './Icon';
+import { Heading } from './Heading';
+import { IconBadge } from './list/ListRow';
+import { type } from './pageStyles';
 import { FontScaleText } from './text';
 
 interface SessionExpiredModalProps {
@@ -59,12 +60,8 @@ export function SessionExpiredModal({
   );
   return (
     <DialogFrame onBack={isDismissable ? onDismiss : undefined} buttons={buttons}>
-      <View style={styles.disc}>
-        <Icon name="alert-circle-outline" size={34} color={TONES.amber.base} />
-      </View>
-      <FontScaleText accessibilityRole="header" style={styles.title}>
-        {copy('Sesiune expirată')}
-      </FontScaleText>
+      <IconBadge ion="alert-circle-outline" size={64} style={styles.badge} tone="amber" />
+      <Heading isCentred text={copy('Sesiune expirată')} />
       <FontScaleText style={styles.message}>
         {copy(
           'Sesiunea ta a expirat. Autentifică-te din nou pentru a trimite datele păstrate pe telefon. Ele nu sunt încă confirmate de server.',
@@ -82,32 +79,8 @@ export function SessionExpiredModal({
 }
 
 const styles = StyleSheet.create({
-  disc: {
-    alignSelf: 'center',
-    width: 64,
-    height: 64,
-    borderRadius: 32,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-    marginBottom: 16,
-  },
-  title: {
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: 21,
-    lineHeight: 28,
-    color: INK_SURFACES.text,
-    textAlign: 'center',
-  },
-  message: {
-    fontFamily: FONTS.regular,
-    fontSize: 16,
-    lineHeight: 24,
-    color: INK_SURFACES.textMuted,
-    textAlign: 'center',
-    marginTop: 10,
-  },
+  badge: { alignSelf: 'center', marginBottom: 16, borderRadius: 32, backgroundColor: INK_SURFACES.surfaceRaised },
+  message: { ...type.muted, ...type.centred, marginTop: 10 },
   warning: { color: TONES.amber.base },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
   button: { paddingHorizontal: 12 },

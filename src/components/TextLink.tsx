@@ -14,6 +14,7 @@ interface TextLinkProps {
   iconAfter?: IconName;
   isDisabled?: boolean;
   numberOfLines?: number;
+  testID?: string;
 }
 
 /** A minor action in the run of a text, as high as a button. */
@@ -25,6 +26,7 @@ export function TextLink({
   iconAfter,
   isDisabled = false,
   numberOfLines,
+  testID,
   accessibilityLabel = label,
 }: TextLinkProps) {
   const color = TONES[tone].base;
@@ -34,6 +36,7 @@ export function TextLink({
       accessibilityLabel={accessibilityLabel}
       disabled={isDisabled}
       onPress={onPress}
+      testID={testID}
       style={({ pressed }) => [styles.link, pressed && layout.pressed, isDisabled && styles.disabled]}
     >
       {iconBefore && <Icon name={iconBefore} size={20} color={color} />}

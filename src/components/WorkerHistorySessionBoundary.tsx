@@ -5,9 +5,9 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
-import { FONTS } from '@/theme/fonts';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { Button } from './Button';
+import { layout, type } from './pageStyles';
 import { ScreenHeader } from './ScreenHeader';
 import { FontScaleText } from './text';
 
@@ -31,7 +31,7 @@ export function WorkerHistorySessionBoundary({
   const isLoading = useAuthStore((state) => state.isLoading);
   if (key) return <Fragment key={key}>{children}</Fragment>;
   return (
-    <View style={[styles.page, { paddingTop: top }]}>
+    <View style={[layout.page, { paddingTop: top }]}>
       <ScreenHeader title={copy(title)} onBack={() => (router.canGoBack() ? router.back() : signIn())} />
       {isLoading ? (
         <ActivityIndicator
@@ -42,7 +42,7 @@ export function WorkerHistorySessionBoundary({
         />
       ) : (
         <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
-          <FontScaleText style={styles.message}>{copy(message)}</FontScaleText>
+          <FontScaleText style={type.muted}>{copy(message)}</FontScaleText>
           <Button label={copy('Autentificare')} onPress={signIn} />
         </ScrollView>
       )}
@@ -51,8 +51,6 @@ export function WorkerHistorySessionBoundary({
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1, backgroundColor: INK_SURFACES.pageBg },
   busy: { marginTop: 48 },
   content: { gap: 24, padding: 20 },
-  message: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 24, color: INK_SURFACES.textMuted },
 });

@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { GN_ACCENTS, type ToneName } from '@/theme/ink';
 import type { IconName } from '../Icon';
+import { IconBadge } from '../list/ListRow';
 import { type } from '../pageStyles';
 import { FontScaleText } from '../text';
-import { IconTile } from './IconTile';
 
 interface CentredNoticeProps {
   icon: IconName;
@@ -15,10 +15,10 @@ interface CentredNoticeProps {
 }
 
 /** Stands in place of a list that has nothing to show. */
-export function CentredNotice({ icon, tone, title, body, children }: CentredNoticeProps) {
+export function CentredNotice({ icon, tone = 'ink', title, body, children }: CentredNoticeProps) {
   return (
     <View style={styles.notice}>
-      <IconTile name={icon} size={64} tone={tone} />
+      <IconBadge ion={icon} size={64} tone={tone} />
       <FontScaleText style={[type.heading, type.centred]}>{title}</FontScaleText>
       <FontScaleText style={[type.muted, type.centred]}>{body}</FontScaleText>
       {children}

@@ -2,9 +2,9 @@ import { router } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon, type IconName } from '../Icon';
+import { IconBadge } from '../list/ListRow';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
-import { IconTile } from './IconTile';
 import { look } from './look';
 
 interface DoorRowProps {
@@ -28,7 +28,7 @@ export function DoorRow({ icon, title, detail, isWaiting = false, route, accessi
       style={({ pressed }) => [look.card, layout.row, styles.door, pressed && layout.pressed]}
       testID={testID}
     >
-      <IconTile name={icon} />
+      <IconBadge ion={icon} tone="ink" />
       <View style={layout.grow}>
         <FontScaleText style={type.strong}>{title}</FontScaleText>
         {!!detail && <FontScaleText style={isWaiting ? styles.waiting : type.small}>{detail}</FontScaleText>}

@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { DisputeButton } from '@/components/hours/DisputeButton';
-import { IconTile } from '@/components/hours/IconTile';
 import { look } from '@/components/hours/look';
 import { Icon } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
@@ -93,7 +93,7 @@ function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: 
   const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
   return (
     <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
-      <IconTile name={isOfPhone ? 'phone-portrait-outline' : 'cloud-outline'} />
+      <IconBadge ion={isOfPhone ? 'phone-portrait-outline' : 'cloud-outline'} tone="ink" />
       <View style={layout.grow}>
         <FontScaleText style={look.note}>{source}</FontScaleText>
         <FontScaleText style={look.label}>{timeLabel}</FontScaleText>

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { decorative, Icon, type IconName } from '@/components/Icon';
+import { AuroraIdentity } from '@/components/Aurora';
+import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -73,11 +74,7 @@ function Answer({ row, isApproved }: { row: DisputeRow; isApproved: boolean }) {
   return (
     <View style={styles.answer}>
       <View style={layout.row}>
-        <View {...decorative} style={styles.person}>
-          <FontScaleText allowFontScaling={false} style={type.strong}>
-            {name.trim().charAt(0).toUpperCase() || '?'}
-          </FontScaleText>
-        </View>
+        <AuroraIdentity name={name} size={32} />
         <FontScaleText style={[type.small, layout.grow, isApproved && styles.approved]}>
           {copy('Răspuns de {{name}}{{date}}', { name, date })}
         </FontScaleText>
@@ -100,13 +97,5 @@ const styles = StyleSheet.create({
   },
   dot: { width: 6, height: 6, borderRadius: 3 },
   answer: { gap: 8, paddingTop: 12, borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
-  person: {
-    width: 32,
-    height: 32,
-    borderRadius: 16,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
   approved: { color: TONES.green.base },
 });

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
-import { IconTile } from '@/components/hours/IconTile';
 import { look } from '@/components/hours/look';
 import { LiquidPressable } from '@/components/LiquidPressable';
+import { IconBadge } from '@/components/list/ListRow';
 import { LARGE_FONT_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -34,7 +34,7 @@ export const HomeQuickAccess = memo(({ projectsCount, tasksCount, onNavigate }: 
           onPress={() => onNavigate(route)}
           style={[look.card, styles.tile, { flexBasis }]}
         >
-          <IconTile name={icon} />
+          <IconBadge ion={icon} tone="ink" />
           <FontScaleText style={type.strong}>{title}</FontScaleText>
           {count > 0 && (
             <View style={styles.badge}>

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
-import { IconTile } from '@/components/hours/IconTile';
 import { look } from '@/components/hours/look';
 import { InkGlow } from '@/components/InkGlow';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -23,7 +23,7 @@ export const TomorrowBand = memo(({ siteName, startTime, endTime }: ResolvedSche
       style={[look.card, layout.row, styles.band]}
     >
       <InkGlow color={TONES.amber.base} intensity={0.1} cx={0.5} radius={1} aspect={5} />
-      <IconTile name="partly-sunny-outline" tone="amber" />
+      <IconBadge ion="partly-sunny-outline" tone="amber" />
       <View style={[layout.grow, styles.lines]}>
         <View style={styles.when}>
           <CopyText style={[look.kicker, { color: TONES.amber.base }]}>MÂINE</CopyText>

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { links } from '#platform/links';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { getDirectionsUrl } from '@/config/mapService';
@@ -10,7 +11,7 @@ import { useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import type { SiteContext } from '@/services/sites/siteContexts';
-import { GN_ACCENTS, INK_SURFACES, withOpacity } from '@/theme/ink';
+import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { formatDistance } from './formatDistance';
 
@@ -19,7 +20,6 @@ export function LocationCard({ data, onPress }: { data: SiteContext; onPress(): 
   const { project, coords, distanceM, isHere, checkInTime, program } = data;
   const name = typeof project.name === 'string' ? project.name : copy('Locație');
   const address = typeof project.address === 'string' ? project.address : '';
-  const accent = isHere ? GN_ACCENTS.lime : GN_ACCENTS.steel;
   const spoken = [
     name,
     address,
@@ -37,9 +37,7 @@ export function LocationCard({ data, onPress }: { data: SiteContext; onPress(): 
         }}
         style={({ pressed }) => [layout.row, styles.row, pressed && layout.pressed]}
       >
-        <View style={[styles.pin, { backgroundColor: withOpacity(accent, 0.12) }]}>
-          <Icon name={isHere ? 'location' : 'location-outline'} size={22} color={accent} />
-        </View>
+        <IconBadge ion={isHere ? 'location' : 'location-outline'} style={styles.pin} tone={isHere ? 'green' : 'blue'} />
         <View style={[layout.grow, styles.texts]}>
           <FontScaleText style={type.strong}>{name}</FontScaleText>
           {!!address && (
@@ -101,14 +99,7 @@ const styles = StyleSheet.create({
   card: { padding: 0 },
   here: { borderColor: GN_ACCENTS.limeSoft },
   row: { padding: 16 },
-  pin: {
-    width: 44,
-    height: 44,
-    borderRadius: 15,
-    alignItems: 'center',
-    justifyContent: 'center',
-    alignSelf: 'flex-start',
-  },
+  pin: { alignSelf: 'flex-start' },
   texts: { gap: 3 },
   checkedIn: { color: GN_ACCENTS.lime },
   program: { color: INK_SURFACES.text },

@@ -1,8 +1,8 @@
 import { Button } from '@/components/Button';
+import { FullScreenNotice } from '@/components/FullScreenNotice';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { VisitOfEndedSession } from '../session/VisitOfEndedSession';
-import { FullScreenNotice } from './FullScreenNotice';
 
 interface MandatoryUpdateGateProps {
   updateState: AppUpdateState;

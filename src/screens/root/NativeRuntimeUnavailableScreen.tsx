@@ -1,5 +1,5 @@
+import { FullScreenNotice } from '@/components/FullScreenNotice';
 import { useMobileCopy } from '@/i18n';
-import { FullScreenNotice } from './FullScreenNotice';
 
 /** This build cannot record attendance: nothing else of the application starts. */
 export function NativeRuntimeUnavailableScreen() {

@@ -1,10 +1,10 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '@/components/Button';
+import { FullScreenNotice } from '@/components/FullScreenNotice';
 import { Sentry } from '@/config/sentry';
 import { useMobileCopy } from '@/i18n';
 import { logStartupError } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { FullScreenNotice } from './FullScreenNotice';
 import { getUserFriendlyMessage } from './rootErrorText';
 
 interface RootErrorState {

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { Button } from '@/components/Button';
+import { FullScreenNotice } from '@/components/FullScreenNotice';
 import { useMobileCopy } from '@/i18n';
-import { FullScreenNotice } from './FullScreenNotice';
 
 /** Where a link ends that names no page. Its text stays unsaid: it may hold a token. */
 export function UnmatchedRouteScreen() {

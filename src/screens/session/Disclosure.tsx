@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { INK_SURFACES } from '@/theme/ink';
@@ -27,11 +28,7 @@ export function Disclosure({ title, subtitle, label = title, icon, isOpen, onTog
         onPress={onToggle}
         style={({ pressed }) => [layout.row, styles.header, pressed && layout.pressed]}
       >
-        {icon && (
-          <View style={styles.badge}>
-            <Icon name={icon} size={20} color={INK_SURFACES.text} />
-          </View>
-        )}
+        {icon && <IconBadge ion={icon} size={36} tone="ink" />}
         <View style={layout.grow}>
           <FontScaleText style={type.strong}>{title}</FontScaleText>
           {!!subtitle && <FontScaleText style={type.small}>{subtitle}</FontScaleText>}
@@ -46,13 +43,5 @@ export function Disclosure({ title, subtitle, label = title, icon, isOpen, onTog
 const styles = StyleSheet.create({
   card: { padding: 0 },
   header: { minHeight: 60, paddingHorizontal: 16, paddingVertical: 12 },
-  badge: {
-    width: 36,
-    height: 36,
-    borderRadius: 18,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
   body: { gap: 12, paddingHorizontal: 16, paddingBottom: 18 },
 });

@@ -1,16 +1,14 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { PageTitle } from '@/components/Heading';
-import { Icon, type IconName } from '@/components/Icon';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import type { IconName } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 
 /** How a page begins that explains something to the worker. */
 export function Intro({ icon, title, children }: { icon: IconName; title: string; children?: ReactNode }) {
   return (
     <View style={styles.intro}>
-      <View style={styles.badge}>
-        <Icon name={icon} size={30} color={GN_ACCENTS.lime} />
-      </View>
+      <IconBadge ion={icon} size={60} tone="ink" />
       <PageTitle isCentred text={title} />
       {children}
     </View>
@@ -19,12 +17,4 @@ export function Intro({ icon, title, children }: { icon: IconName; title: string
 
 const styles = StyleSheet.create({
   intro: { alignItems: 'center', gap: 8, marginBottom: 4 },
-  badge: {
-    width: 60,
-    height: 60,
-    borderRadius: 30,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
 });

@@ -8,15 +8,15 @@ import { CompanyName } from '@/components/CompanyName';
 import { DialogFrame } from '@/components/DialogFrame';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Heading, PageTitle } from '@/components/Heading';
-import { Icon, type IconName } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
+import { IconBadge } from '@/components/list/ListRow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/authStore';
-import { GN_ACCENTS, TONES, type Tone } from '@/theme/ink';
+import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { getMagicLinkErrorHint } from './magicLink';
@@ -91,7 +91,7 @@ function MagicLinkScreenContent() {
   if (progress.phase === 'success') {
     return (
       <MagicLinkView key="success">
-        <Badge icon="checkmark" tone={TONES.green} />
+        <IconBadge ion="checkmark" size={92} tone="green" />
         <PageTitle isCentred text={copy('Bine ai venit')} testID="magic-link-success" />
         <FontScaleText style={[type.heading, type.centred]}>
           <CompanyName />
@@ -113,7 +113,7 @@ function MagicLinkScreenContent() {
   }
   return (
     <MagicLinkView key="error">
-      <Badge icon="alert" tone={TONES.amber} />
+      <IconBadge ion="alert" size={92} tone="amber" />
       <PageTitle isCentred text={copy('Linkul nu a funcționat')} />
       <Warning testID="magic-link-error">{getMagicLinkErrorHint(progress.code, progress.message)}</Warning>
       <View style={styles.actions}>
@@ -218,14 +218,6 @@ function MagicLinkView({ children }: { children: ReactNode }) {
   );
 }
 
-function Badge({ icon, tone }: { icon: IconName; tone: Tone }) {
-  return (
-    <View style={[styles.badge, { backgroundColor: tone.tint }]}>
-      <Icon name={icon} size={44} color={tone.base} />
-    </View>
-  );
-}
-
 function Warning({ children, testID }: { children: string; testID?: string }) {
   return (
     <FontScaleText accessibilityLiveRegion="polite" style={[type.warning, type.centred]} testID={testID}>
@@ -241,7 +233,6 @@ function Line({ children }: { children: string }) {
 const styles = StyleSheet.create({
   content: { paddingHorizontal: 24 },
   column: { width: '100%', maxWidth: 420, alignItems: 'center', gap: 14 },
-  badge: { width: 92, height: 92, borderRadius: 46, alignItems: 'center', justifyContent: 'center' },
   progress: { gap: 8, marginTop: 8 },
   dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: TONES.green.base },
   actions: { alignSelf: 'stretch', gap: 10, marginTop: 20 },

@@ -1,8 +1,8 @@
 import { router } from 'expo-router';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
-import { IconTile } from '@/components/hours/IconTile';
 import { Icon } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';
@@ -49,7 +49,7 @@ export function SubjectCard({
       onPress={() => router.push({ pathname: '/teren-detaliu', params: { subjectType, subjectId } })}
       style={({ pressed }) => [layout.card, layout.row, styles.card, pressed && layout.pressed]}
     >
-      <IconTile name={icon} tone={needsAction ? 'amber' : 'neutral'} />
+      <IconBadge ion={icon} tone={needsAction ? 'amber' : 'neutral'} />
       <View style={[layout.grow, styles.texts]}>
         <FontScaleText numberOfLines={2} style={type.strong}>
           {title}

@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { AuroraIdentity } from '@/components/Aurora';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
-import { IconTile } from '@/components/hours/IconTile';
 import { look } from '@/components/hours/look';
 import { Icon } from '@/components/Icon';
+import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -73,7 +73,7 @@ export function HomeWorkRow({ item, state: { pending, open } }: { item: HomeWork
   const day = copy(item.kind === 'shift' && item.when !== 'Mâine' ? 'Azi' : item.when);
   const label = [item.title, day, item.detail, action].filter(Boolean).join('. ');
   return (
-    <Row head={<IconTile name={WORK_ICONS[item.kind]} />} label={label} onPress={() => open(item)}>
+    <Row head={<IconBadge ion={WORK_ICONS[item.kind]} tone="ink" />} label={label} onPress={() => open(item)}>
       <CopyText style={[look.kicker, styles.when]}>{item.when}</CopyText>
       <FontScaleText numberOfLines={2} style={type.strong}>
         {item.title}
@@ -92,7 +92,7 @@ export function TopNotificationRow({ item, onPress }: { item: WorkerNotification
   const { title, body } = item;
   return (
     <Row
-      head={<IconTile name={notificationIcon(item.type)} tone={item.type === 'tracking_off' ? 'red' : 'ink'} />}
+      head={<IconBadge ion={notificationIcon(item.type)} tone={item.type === 'tracking_off' ? 'red' : 'ink'} />}
       label={body ? `${title}. ${body}` : title}
       onPress={onPress}
     >
