@@ -382,6 +382,35 @@ test('all names are there before their PINs are hashed, and whoever types his wa
   hashed.mockRestore();
 });
 
+test('whoever types his PIN while it is hashed waits for the one in force, also when the manager leaves the phone', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(8 * HOUR);
+  const hash = crypto.pbkdf2Sha256;
+  const finish: (() => void)[] = [];
+  const hashed = jest.spyOn(crypto, 'pbkdf2Sha256').mockImplementation(async (input) => {
+    const made = await hash(input);
+    await new Promise<void>((finished) => finish.push(finished));
+    return made;
+  });
+  const change = async (pin: string) => {
+    const before = finish.length;
+    void kiosk.syncWorkersFromServer([{ ...DAN, pin }]);
+    await until(() => expect(finish).toHaveLength(before + 1));
+  };
+  await change('1111');
+  const leaving = kiosk.authenticateWithPin('dan', '2222');
+  await new Promise(setImmediate);
+  await change('2222');
+  await kiosk.forgetRoster();
+  hashed.mockRestore();
+  for (const finished of finish) {
+    finished();
+    await new Promise(setImmediate);
+  }
+  expect(await leaving).toMatchObject({ success: true, isCheckOut: true });
+});
+
 test('a slow roster does not bring back a PIN that a newer one withdrew', async () => {
   const kiosk = await setUp();
   const hash = crypto.pbkdf2Sha256;

@@ -1,9 +1,9 @@
 import { isRecord, recordsOf } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
-import { isForgiven, resumed } from './pins';
+import { resumeAttempts } from './pins';
 import { StoredValue, storedTable } from './storedValue';
-import type { KioskActivityEntry, KioskConfig, KioskPinAttempts, KioskSession, KioskWorkerPin } from './types';
+import type { KioskActivityEntry, KioskConfig, KioskSession, KioskWorkerPin } from './types';
 
 const LONGEST_LOG = 500;
 const LONGEST_LOG_WHEN_FULL = 200;
@@ -13,9 +13,10 @@ export class KioskStore {
   readonly config = new StoredValue('@kiosk_config', (stored) =>
     isRecord(stored) ? (stored as unknown as KioskConfig) : null,
   );
-  readonly pins = storedTable<KioskWorkerPin>('@kiosk_worker_pins');
+  /** Where the process died before a hash was there, the next roster brings the PIN again. */
+  readonly pins = storedTable<KioskWorkerPin>('@kiosk_worker_pins', (record) => (record.pin ? record : record.earlier));
   readonly sessions = storedTable<KioskSession>('@kiosk_active_sessions');
-  readonly attempts = storedTable<KioskPinAttempts>('@kiosk_pin_lockouts');
+  readonly attempts = storedTable('@kiosk_pin_lockouts', resumeAttempts);
   readonly log = new StoredValue(
     '@kiosk_activity_log',
     (stored) => recordsOf(stored) as unknown as KioskActivityEntry[],
@@ -26,16 +27,6 @@ export class KioskStore {
   /** Rejects when a key cannot be read; the next call reads what is still missing. */
   async load(): Promise<void> {
     await Promise.all([this.config, this.attempts, ...this.tables].map((stored) => stored.load()));
-    // Their hashes were still to come when the process died: the next roster brings them again.
-    for (const [workerId, { earlier }] of [...this.pins.value].filter(([, { pin }]) => !pin)) {
-      if (earlier) this.pins.value.set(workerId, earlier);
-      else this.pins.value.delete(workerId);
-    }
-    for (const [key, stored] of this.attempts.value) {
-      const attempts = resumed(stored);
-      if (isForgiven(attempts)) this.attempts.value.delete(key);
-      else this.attempts.value.set(key, attempts);
-    }
     if (this.attempts.value.size > 0) await this.attempts.save();
   }
 

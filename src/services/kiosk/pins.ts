@@ -78,8 +78,7 @@ export function afterWrongPin(before: KioskPinAttempts | undefined): KioskPinAtt
   return { count: 0, lockedUntil, lockoutCount: lockoutCount + 1, lock: startLock(lockMs) };
 }
 
-/** As they stand after a start. */
-export function resumed(attempts: KioskPinAttempts): KioskPinAttempts {
+function withLock(attempts: KioskPinAttempts): KioskPinAttempts {
   const { lock, lockedUntil } = attempts;
   if (lock) return { ...attempts, lock: lockNow(lock) };
   if (lockedUntil === 0) return attempts;
@@ -92,8 +91,14 @@ const leftOf = ({ lock }: KioskPinAttempts) => (lock ? lockNow(lock).leftMs : 0)
 /** How long the PIN stays locked. */
 export const lockLeftMs = (attempts: KioskPinAttempts | undefined) => Math.max(0, attempts ? leftOf(attempts) : 0);
 
-export function isForgiven(attempts: KioskPinAttempts): boolean {
+function isForgiven(attempts: KioskPinAttempts): boolean {
   const { count, lockedUntil, lockoutCount } = attempts;
   const hasEnded = lockedUntil > 0 && leftOf(attempts) < 0;
   return hasEnded && count === 0 && (lockoutCount === 0 || leftOf(attempts) < -LOCK_REMEMBERED_MS);
+}
+
+/** As they stand after a start. Undefined when they are forgiven. */
+export function resumeAttempts(stored: KioskPinAttempts): KioskPinAttempts | undefined {
+  const attempts = withLock(stored);
+  return isForgiven(attempts) ? undefined : attempts;
 }

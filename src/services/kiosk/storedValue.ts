@@ -47,8 +47,16 @@ export class StoredValue<Value> {
   }
 }
 
-/** Stored as pairs of key and record, in their order. */
-export function storedTable<Row>(key: string): StoredValue<Map<string, Row>> {
-  const isPair = (pair: unknown) => Array.isArray(pair) && typeof pair[0] === 'string' && isRecord(pair[1]);
-  return new StoredValue(key, (stored) => new Map<string, Row>(Array.isArray(stored) ? stored.filter(isPair) : []));
+/** Stored as pairs of key and record, in their order. `resume` says what a start makes of a record, if anything. */
+export function storedTable<Row>(key: string, resume: (row: Row) => Row | undefined = (row) => row) {
+  const isPair = (pair: unknown): pair is [string, Row] =>
+    Array.isArray(pair) && typeof pair[0] === 'string' && isRecord(pair[1]);
+  return new StoredValue(key, (stored) => {
+    const rows = new Map<string, Row>();
+    for (const [name, row] of Array.isArray(stored) ? stored.filter(isPair) : []) {
+      const resumed = resume(row);
+      if (resumed) rows.set(name, resumed);
+    }
+    return rows;
+  });
 }
