@@ -8,6 +8,7 @@ import { scheduleTimerService } from '@/services/autoTracking/scheduleTimerServi
 import { useAuthStore } from '@/store/authStore';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { formatWorkerTime } from '@/utils/workerDate';
 import { planDutyRemindersInBackground, startAttendanceDutyReminders } from '.';
 import { forgetEarlyRinging, wasAskedTooEarly } from './earlyRinging';
 
@@ -155,9 +156,9 @@ test.each([
 });
 
 test.each([
-  ['whom the phone sees leave is not asked', 'full_auto', []],
-  ['who has to say that he leaves is asked', 'manual', ['Continui munca în afara programului?']],
-])('between two sites a worker %s whether he works on', async (_, mode, asked) => {
+  ['whom the phone sees leave is asked when', 'full_auto', '17:15', 'Programul publicat se încheie'],
+  ['who has to say that he leaves is asked before', 'manual', '12:00', 'Continui munca în afara programului?'],
+])('a worker planned on two sites %s the hours of the last one end', async (_, mode, time, title) => {
   const at = (hour: number, minute = 0) => romaniaWallTimeToInstant('2026-06-15', hour, minute);
   await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);
   const rule = { earliestConfirmationTsUtc: at(12), maxEndTsUtc: at(17) };
@@ -167,8 +168,12 @@ test.each([
   const hours = { projectId: 'bloc-b', startTsUtc: at(12), endTsUtc: at(17, 15) };
   const intervals = [morning!, { ...morning!, id: 'afternoon', dutyId: 'afternoon', ...hours }];
   await mockModeService.setConfig({ privacyPolicy: { ...privacyPolicy, intervals } });
-  await pass(150 * MINUTE);
-  expect(tray().shown.map(({ content }) => content.title)).toEqual(asked);
+  await pass(at(17, 30) - at(11));
+  const told = tray().shown.map(({ content, deliveredAt }) => [
+    content.title,
+    formatWorkerTime(deliveredAt, undefined, 'ro-RO'),
+  ]);
+  expect(told).toEqual([[title, time]]);
 });
 
 const FROM = romaniaWallTimeToInstant('2026-06-15', 8);

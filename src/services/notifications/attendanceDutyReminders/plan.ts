@@ -1,5 +1,6 @@
 import type {
   AttendanceContinuationRule,
+  AttendancePrivacyInterval,
   AttendancePrivacyPolicy,
   DutyContinuationState,
   NativeActiveSession,
@@ -42,18 +43,19 @@ const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
 /** The published hours at this project. */
 export const findDuty = (duty: Duty) => findPublishedDuty(duty.policy, projectOf(duty), duty.now);
 
-/** In his hours at any site the core looks where he is, and sees him leave this one, too. */
-export const hasHoursAt = ({ intervals }: AttendancePrivacyPolicy, at: number) =>
-  intervals.some(
+const hoursAt = (intervals: readonly AttendancePrivacyInterval[], at: number) =>
+  intervals.filter(
     ({ startTsUtc, endTsUtc, continuationOperationId }) =>
       !continuationOperationId && startTsUtc <= at && at < endTsUtc,
   );
 
+/** In his hours at any site the core looks where he is, and sees him leave this one, too. */
+export const hasHoursAt = ({ intervals }: AttendancePrivacyPolicy, at: number) => hoursAt(intervals, at).length > 0;
+
 /** At the end of one shift the next may have begun already: then nobody has to go. */
-function findEndingDuty(duty: Duty): ReturnType<typeof findDuty> {
-  const found = findDuty(duty);
-  const next = found.interval && findEndingDuty({ ...duty, now: found.interval.endTsUtc });
-  return next?.interval ? next : found;
+function findLastHours(intervals: readonly AttendancePrivacyInterval[], at: number): AttendancePrivacyInterval | null {
+  const [last] = hoursAt(intervals, at).sort((one, other) => other.endTsUtc - one.endTsUtc);
+  return last ? (findLastHours(intervals, last.endTsUtc) ?? last) : null;
 }
 
 /** Whether the worker has said that he goes on, and the phone acts on it. */
@@ -86,9 +88,15 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
   if (!isOwn || !(now < policy.validUntil)) return null;
 
-  const { interval, rule } = findEndingDuty(duty);
+  const own = findLastHours(
+    policy.intervals.filter(({ projectId }) => projectId === projectOf(duty)),
+    now,
+  );
+  // Whom the phone sees leave it sees in his hours at any site. At lunch between two, „Am terminat” would end his afternoon.
+  const last = isWatched ? findLastHours(policy.intervals, now) : own;
+  const { rule } = findDuty({ ...duty, now: last?.endTsUtc ?? now });
   const notice = (phase: Phase, at: number, title: string, body: string, until?: number): PlannedNotice => ({
-    identifier: `attendance-duty:${rule?.ruleReceiptId ?? interval?.id}:${phase}`,
+    identifier: `attendance-duty:${rule?.ruleReceiptId ?? last?.id}:${phase}`,
     trigger: { type: 'date', at: whenPhoneShows(at) },
     channelId: NOTIFICATION_CHANNELS.tracking,
     content: {
@@ -103,16 +111,14 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
     const body = 'Ai ajuns la limita autorizată de firmă. Deschide Pontaj și alege „Am terminat”.';
     return notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body);
   }
-  if (!interval) return null;
-  const { endTsUtc } = interval;
-  const shiftEnd = schedule && (lastEndWithin(schedule, interval, officeTime.now()) ?? endTsUtc);
+  if (!last) return null;
+  const { endTsUtc } = last;
+  const shiftEnd = schedule && own && (lastEndWithin(schedule, own, officeTime.now()) ?? own.endTsUtc);
   // What he has begun after it ends no more with his shift than anybody else's.
   if (shiftEnd && (session.startedAt ?? 0) < shiftEnd) {
     const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
     return notice('cutoff', shiftEnd, title, body);
   }
-  // He may be at lunch between two sites: „Am terminat” would end his afternoon.
-  if (isWatched !== false && hasHoursAt(policy, endTsUtc)) return null;
   if (!rule) {
     const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
     return notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice);
