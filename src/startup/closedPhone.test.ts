@@ -181,11 +181,11 @@ test.each([
   },
 );
 
-describe('the evening before', () => {
+describe('before his shift', () => {
   const told = () =>
     pocket.phone.notifications
       .state()
-      .shown.filter(({ content }) => content.title.startsWith('Mâine'))
+      .shown.filter(({ content }) => /^(Azi|Mâine)/.test(content.title))
       .map(({ content }) => `${content.title}: ${content.body}`);
   const passUntilEvening = async () => {
     const { now } = pocket.phone.time;
@@ -214,6 +214,21 @@ describe('the evening before', () => {
     rules().decideLeave({ absenceId, status: 'rejected', reason: 'Se toarnă betonul' });
     await pass(HOUR);
     expect(told()).toEqual([expect.stringMatching(/^Mâine lucrezi/)]);
+  });
+
+  test('whose shift is cancelled in the morning reads that he need not come', async () => {
+    const publish = ({ controls }: PhoneInPocket['backend'], startTime: string) =>
+      controls.publishShift({ workerId, projectId: aviatiei, weekdays: WEEK, startTime, endTime: '17:00' });
+    await begin((backend) => publish(backend, '05:00'));
+    publish(pocket.backend, '09:00');
+    await pass(HOUR);
+    expect(told()).toEqual([]);
+    const shift = rules()
+      .listShifts({ workerId })
+      .find(({ projectId }) => projectId === aviatiei);
+    rules().cancelShift({ shiftId: shift!._id, dayKey: toRomaniaDateKey(pocket.phone.time.now()) });
+    await pass(HOUR);
+    expect(told()).toEqual([expect.stringMatching(/^Azi nu lucrezi/)]);
   });
 
   test('nobody who has left the firm reads that he works', async () => {

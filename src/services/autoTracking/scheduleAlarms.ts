@@ -9,6 +9,7 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
+import { formatWorkerTime } from '@/utils/workerDate';
 import {
   addScheduleDays,
   getDatedScheduleDay,
@@ -37,10 +38,10 @@ const DAYS_AHEAD = 14;
 const EVENING_HOUR = 19;
 
 /** Who has to check in by hand must not read that the phone does it. */
-function tellShift({ startTime, siteName }: ResolvedScheduleDay, startsAlone: boolean) {
+function tellShift({ startTime, siteName }: ResolvedScheduleDay, startsAlone: boolean, when = 'Mâine') {
   const place = [startTime, siteName].map((part) => (part ? ` la ${part}` : '')).join('');
-  const title = 'Mâine lucrezi';
-  return { title, body: `Mâine${place}. ${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.` };
+  const advice = `${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`;
+  return { title: `${when} lucrezi`, body: `${when}${place}. ${advice}` };
 }
 
 /** The evenings before the next working days, with what the worker is told then. */
@@ -102,25 +103,36 @@ export async function renewPlannedNotices(): Promise<void> {
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
-/** In the evening he has heard of tomorrow. What the office changes after that takes the place of it, as often as it does. */
-async function correctAlarm(before: MaybeSchedule, after: MaybeSchedule): Promise<void> {
+/**
+ * The evening before he has heard of his shift. What the office changes from then until it begins takes the place of that,
+ * as often as it does.
+ */
+async function correctAlarms(before: MaybeSchedule, after: MaybeSchedule): Promise<void> {
+  if (!before || !(await areAlarmsOn())) return;
   const now = officeTime.now();
   const today = toRomaniaDateKey(now);
-  const day = addScheduleDays(today, 1);
-  if (!before || now < romaniaWallTimeToInstant(today, EVENING_HOUR) || !(await areAlarmsOn())) return;
+  const time = formatWorkerTime(now, undefined, 'ro-RO');
   // As the phone keeps it.
   const plans = [before, after && toAutomationSchedule(after, undefined)];
-  if (plans.some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) return;
-  const [told, planned] = plans.map((plan) => resolveScheduleForDate(plan, day, now));
-  if (told?.projectId === planned?.projectId && told?.startTime === planned?.startTime) return;
-  const shift = resolveScheduleForDate(after, day, now);
-  await postNotice('schedule_alarm', {
-    identifier: `${ID_PREFIX}${day}`,
-    data: { day },
-    ...(shift
-      ? tellShift(shift, startsAloneNow())
-      : { title: 'Mâine nu lucrezi', body: 'Biroul ți-a schimbat programul. Mâine ești liber.' }),
-  });
+  for (const [when, day] of [
+    ['Azi', today],
+    ['Mâine', addScheduleDays(today, 1)],
+  ] as const) {
+    if (now < romaniaWallTimeToInstant(addScheduleDays(day, -1), EVENING_HOUR)) continue;
+    if (plans.some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) continue;
+    const [told, planned] = plans.map((plan) => resolveScheduleForDate(plan, day, now));
+    if (told?.projectId === planned?.projectId && told?.startTime === planned?.startTime) continue;
+    const { startTime } = told ?? planned!;
+    if (`${day} ${startTime ?? ''}` <= `${today} ${time}`) continue;
+    const shift = resolveScheduleForDate(after, day, now);
+    await postNotice('schedule_change', {
+      identifier: `${ID_PREFIX}${day}`,
+      data: { day: today },
+      ...(shift
+        ? tellShift(shift, startsAloneNow(), when)
+        : { title: `${when} nu lucrezi`, body: `Biroul ți-a schimbat programul. ${when} ești liber.` }),
+    });
+  }
 }
 
 /** What the office has planned anew is told the evening before, and followed at the shift. False: it has to be told again. */
@@ -136,6 +148,6 @@ export async function followPlan(
   const before = await scheduleTimerService.knownSchedule();
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
-  await correctAlarm(before, schedule);
+  await correctAlarms(before, schedule);
   return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);
 }

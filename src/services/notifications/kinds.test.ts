@@ -79,6 +79,7 @@ const EXAMPLES: Record<keyof typeof NOTICE_KINDS, Example> = {
   },
   attendance_ended_by_office: untilHeIsIn,
   attendance_left_elsewhere: untilHeIsIn,
+  schedule_change: ofItsDay,
   schedule_alarm: { ...toAttendance, data: { day: TOMORROW }, becomesUntrue: passDay },
   schedule_auto_checkin: untilHeIsIn,
   schedule_auto_checkout: whileHeIsIn,

@@ -141,6 +141,7 @@ export const NOTICE_KINDS = {
   },
   attendance_ended_by_office: UNTIL_HE_IS_IN,
   attendance_left_elsewhere: UNTIL_HE_IS_IN,
+  schedule_change: OF_ITS_DAY,
   schedule_alarm: { isTrue: ({ day }, { today }) => String(day) > today(), leadsTo: toAttendance },
   schedule_auto_checkin: {
     // One that comes each week is planned without a day. A night shift's is true on two.
