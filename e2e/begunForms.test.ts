@@ -259,13 +259,14 @@ test('what the office has refused opens again in its form, and arrives once it i
   const verdicts = () =>
     office
       .readAgent({ workerId: ion })
-      .fieldActions.flatMap(({ action: { actionType }, status }) =>
-        /^(daily|issue|equipment)_/.test(actionType) ? [status] : [],
+      .fieldActions.flatMap(({ action: { actionType, payload }, status }) =>
+        /^(daily|issue|equipment)_/.test(actionType) || payload.eventType === 'completion_submitted' ? [status] : [],
       );
   const SAVES = {
     'journal entry': ['Salvează în jurnal', 'Ce ai lucrat', 'Salvat local'],
     problem: ['Salvează problema', 'Ce s-a întâmplat?', 'Salvată pe telefon'],
     'machine’s paper': ['Salvează defectul', 'Ce nu funcționează?', 'Defectul este salvat pe telefon.'],
+    'task report': ['Trimit spre verificare', 'Observație sau blocaj', 'Raport salvat pe telefon'],
   } as const;
   phone.control.network.disconnect();
   for (const [name, [save, , saved]] of Object.entries(SAVES)) {
@@ -282,21 +283,34 @@ test('what the office has refused opens again in its form, and arrives once it i
     });
   assign('nobody');
   phone.control.network.connect();
-  await until(() => expect(verdicts()).toEqual(Array(3).fill('rejected')));
+  await until(() => expect(verdicts()).toEqual(Array(4).fill('rejected')));
   // Until the phone has noted it, each would be sent again by the next start.
-  await phone.button('Corectează și trimite din nou').waitFor();
+  const correct = phone.button('Corectează și trimite din nou');
+  await correct.waitFor();
   const refused = phone.button(/^\d nu s-au? trimis$/);
   const openRefused = async () => {
     await openPath('/teren');
     await refused.click();
   };
   await openRefused();
-  await until(async () => expect(await phone.page.getByText('Nu s-a trimis', { exact: true }).count()).toBe(3));
+  await until(async () => expect(await phone.page.getByText('Nu s-a trimis', { exact: true }).count()).toBe(4));
   assign(ion);
+
+  // On its own page the form lies out of sight, and may be looked for twice.
+  for (const [name, first] of [
+    ['machine’s paper', 'Ce nu funcționează?'],
+    ['task report', 'Ore la lucrarea asta'],
+  ] as const) {
+    await show(FORMS[name]!, ion);
+    for (const _ of ['once', 'again']) {
+      await correct.click();
+      await until(async () => expect(await field(first).evaluate((input) => input.matches(':focus'))).toBe(true));
+    }
+  }
 
   for (const [save, name] of Object.values(SAVES).reverse()) {
     await openRefused();
-    await phone.button('Corectează și trimite din nou').first().click();
+    await correct.first().click();
     const written = field(name).last();
     await until(async () => expect(await written.inputValue({ timeout: 5000 })).not.toBe(''));
     await written.fill(`${await written.inputValue()}, la scara B`);

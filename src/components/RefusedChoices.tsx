@@ -1,18 +1,41 @@
+import { useState } from 'react';
 import { useMobileCopy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
 import { giveUpRefused, reopenRefused } from '@/services/refusals';
 import { Button } from './Button';
-import { GiveUpLink } from './GiveUpLink';
+import { ConfirmDialog } from './ConfirmDialog';
 import { openScreen } from './openScreen';
+import { TextLink } from './TextLink';
 
 interface RefusedChoicesProps {
-  id: string;
   /** As the worker knows it from the others. Translated. */
   what: string;
-  /** Its form may be somebody else's by now. */
-  canCorrect?: boolean;
-  /** For a form that does not stand on a page. */
-  onReopened?(form: string): void;
+  /** Missing where its form is somebody else's by now. */
+  onCorrect?(): void;
+  onGiveUp(): void;
+}
+
+/** What the office has refused is corrected, or goes, and with it what the worker wrote. */
+export function RefusedChoices({ what, onCorrect, onGiveUp }: RefusedChoicesProps) {
+  const { copy } = useMobileCopy();
+  const [isAsking, setAsking] = useState(false);
+  const label = copy('Scoate de pe telefon');
+  return (
+    <>
+      {onCorrect && <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={onCorrect} />}
+      <TextLink tone="amber" label={label} accessibilityLabel={`${label}: ${what}`} onPress={() => setAsking(true)} />
+      <ConfirmDialog
+        visible={isAsking}
+        destructive
+        title={copy('Renunți la ce ai scris?')}
+        message={`${what}\n\n${copy('Firma nu a primit nimic din asta. Ce ai scris se pierde.')}`}
+        confirmLabel={copy('Da, șterge')}
+        cancelLabel={copy('Păstrează')}
+        onClose={() => setAsking(false)}
+        onConfirm={onGiveUp}
+      />
+    </>
+  );
 }
 
 const tellFailure = () =>
@@ -21,16 +44,11 @@ const tellFailure = () =>
 // Its form may be on this very page.
 const show = (form: string) => openScreen(form, 'navigate');
 
-/** What the office has refused opens in the form that it came from, or goes. */
-export function RefusedChoices({ id, what, canCorrect = true, onReopened = show }: RefusedChoicesProps) {
-  const { copy } = useMobileCopy();
-  const reopen = () => reopenRefused(id).then((form) => void (form && onReopened(form)), tellFailure);
-  return (
-    <>
-      {canCorrect && (
-        <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={() => void reopen()} />
-      )}
-      <GiveUpLink what={what} onGiveUp={() => void giveUpRefused(id).catch(tellFailure)} />
-    </>
-  );
+/** Of an entry in an outbox: it opens in the form that it came from. */
+export function choicesOf(id: string, canCorrect = true, onReopened: (form: string) => void = show) {
+  const reopen = () => void reopenRefused(id).then((form) => void (form && onReopened(form)), tellFailure);
+  return {
+    onCorrect: canCorrect ? reopen : undefined,
+    onGiveUp: () => void giveUpRefused(id).catch(tellFailure),
+  };
 }

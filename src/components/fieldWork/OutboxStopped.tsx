@@ -2,14 +2,15 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { type OutboxNoun, type OutboxWords, outboxWords, type QueuedAction } from '@/services/fieldWork/outboxWords';
-import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../Button';
 import { Icon, type IconName } from '../Icon';
 import { layout, type } from '../pageStyles';
-import { RefusedChoices } from '../RefusedChoices';
+import { choicesOf, RefusedChoices } from '../RefusedChoices';
 import { FontScaleText } from '../text';
+import { CardHead } from './pieces';
 
-interface StoppedAction extends QueuedAction {
+export interface StoppedAction extends QueuedAction {
   operationId: string;
   /** The kind of thing that it is. */
   title: string;
@@ -18,7 +19,7 @@ interface StoppedAction extends QueuedAction {
   amount?: string;
   canCorrect?: boolean;
   /** Where its page has words of its own. */
-  words?: OutboxWords & { color: string };
+  words?: OutboxWords & { color?: string };
 }
 
 interface OutboxStoppedProps {
@@ -78,11 +79,7 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
     <View style={[layout.card, styles.stack]}>
       {/* The buttons stand outside, where a screen reader can reach them. */}
       <View accessible accessibilityLabel={[title, name, label, caption].join('. ')} style={styles.stack}>
-        <View style={[layout.row, styles.header]}>
-          <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
-          <FontScaleText style={[type.strong, styles.title]}>{title}</FontScaleText>
-          <FontScaleText style={[type.kicker, styles.badge, { color }]}>{label}</FontScaleText>
-        </View>
+        <CardHead icon={icon} title={title} state={label} color={color} tint={TONES.amber.tint} />
         <View style={layout.row}>
           <View style={styles.dot} />
           <FontScaleText numberOfLines={4} style={[type.body, layout.grow]}>
@@ -105,10 +102,8 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
       )}
       {tone === 'refused' && (
         <RefusedChoices
-          id={operationId}
           what={[title, name, amount].filter(Boolean).join(' · ')}
-          canCorrect={canCorrect}
-          onReopened={onReopened}
+          {...choicesOf(operationId, canCorrect, onReopened)}
         />
       )}
     </View>
@@ -117,8 +112,5 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
 
 const styles = StyleSheet.create({
   stack: { gap: 10 },
-  header: { flexWrap: 'wrap', rowGap: 6 },
-  title: { flexGrow: 1 },
   dot: { width: 6, height: 6, marginHorizontal: 7, borderRadius: 3, backgroundColor: INK_SURFACES.textMuted },
-  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card, backgroundColor: TONES.amber.tint },
 });

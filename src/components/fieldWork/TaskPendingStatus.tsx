@@ -1,28 +1,28 @@
 import { StyleSheet, View } from 'react-native';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
-import { isRefusedReport } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
 import { taskPendingHint, taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { isRead, type ReadState } from '@/services/foundation/readState';
 import { GN_ACCENTS, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
-import { RefusedChoices } from '../RefusedChoices';
 import { TextLink } from '../TextLink';
 import { FontScaleText } from '../text';
+import { OutboxStopped, type StoppedAction } from './OutboxStopped';
 
 interface TaskPendingStatusProps {
   row?: PendingTaskTransition | null;
   /** Of the reading that the row would be in. */
   state: ReadState;
   onCheck?(): void;
-  /** A refused report is back in its form. */
+  /** That row, where it is a refused report. */
+  refused?: StoppedAction;
   onReopened?(): void;
   /** For a card in a list: no hint and no button. */
   compact?: boolean;
 }
 
-export function TaskPendingStatus({ row, state, onCheck, onReopened, compact = false }: TaskPendingStatusProps) {
+export function TaskPendingStatus({ row, state, onCheck, refused, onReopened, compact }: TaskPendingStatusProps) {
   const { copy } = useMobileCopy();
   if (isRead(state) && !row) return null;
   const error = state === 'error';
@@ -43,18 +43,24 @@ export function TaskPendingStatus({ row, state, onCheck, onReopened, compact = f
       </View>
     );
   }
+  const check = onCheck && (row || error) && (
+    <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
+  );
+  if (refused) {
+    return (
+      <View>
+        <OutboxStopped actions={[refused]} onReopened={onReopened} />
+        {check}
+      </View>
+    );
+  }
   return (
     <View accessibilityLiveRegion="polite" style={styles.full}>
       <View style={[styles.badge, { backgroundColor: withOpacity(color, 0.08) }]}>{icon}</View>
       <View style={[layout.grow, styles.texts]}>
         <FontScaleText style={[type.strong, { color }]}>{caption}</FontScaleText>
         {row && <FontScaleText style={type.small}>{taskPendingHint(row)}</FontScaleText>}
-        {row && isRefusedReport(row) && (
-          <RefusedChoices id={row.operationId} what={copy('Raport de lucrare')} onReopened={onReopened} />
-        )}
-        {onCheck && (row || error) && (
-          <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
-        )}
+        {check}
       </View>
     </View>
   );

@@ -72,6 +72,29 @@ export function FactRow({ icon, label, value }: { icon: IconName; label: string;
   );
 }
 
+interface CardHeadProps {
+  icon?: IconName;
+  title: string;
+  /** How far it has come. */
+  state: string;
+  color: string;
+  tint: string;
+}
+
+export function CardHead({ icon, title, state, color, tint: backgroundColor }: CardHeadProps) {
+  return (
+    <View style={[layout.row, styles.head]}>
+      {icon && <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />}
+      <FontScaleText numberOfLines={2} style={[type.strong, styles.title]}>
+        {title}
+      </FontScaleText>
+      <FontScaleText style={[type.kicker, materialSheetStyles.badge, { color, backgroundColor }]}>
+        {state}
+      </FontScaleText>
+    </View>
+  );
+}
+
 export function Choices<Value>(choice: ChoicesProps<Value>) {
   const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const { chips, chip, selectedChip } = materialSheetStyles;
@@ -112,6 +135,8 @@ export function Choices<Value>(choice: ChoicesProps<Value>) {
 export const FieldLabel = ({ text }: { text: string }) => <FontScaleText style={styles.label}>{text}</FontScaleText>;
 
 const styles = StyleSheet.create({
+  head: { flexWrap: 'wrap', rowGap: 6 },
+  title: { flexGrow: 1 },
   line: { flexDirection: 'row', gap: 10 },
   lineText: { ...type.body, fontSize: 15, lineHeight: 21 },
   banner: { gap: 4, padding: 14, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },

@@ -8,6 +8,7 @@ import {
   requestStatusLook,
 } from '@/services/materials/requestRecord';
 import { INK_SURFACES, TONES } from '@/theme/ink';
+import { CardHead } from '../fieldWork/pieces';
 import { decorative, Icon, type IconName } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
@@ -32,21 +33,13 @@ export function RequestCard({ request, children }: RequestCardProps) {
   const captionColor = TONES[captionTone].base;
   return (
     <View style={[layout.card, materialSheetStyles.group]}>
-      <View style={[layout.row, styles.header]}>
-        <Icon name="cube-outline" size={20} color={INK_SURFACES.textMuted} />
-        <FontScaleText style={[type.strong, styles.title]}>
-          {requestNumber ? copy('Cererea {{number}}', { number: requestNumber }) : copy('Cerere de materiale')}
-        </FontScaleText>
-        <FontScaleText
-          style={[
-            type.kicker,
-            materialSheetStyles.badge,
-            { color: TONES[tone].base, backgroundColor: TONES[tone].tint },
-          ]}
-        >
-          {copy(label)}
-        </FontScaleText>
-      </View>
+      <CardHead
+        icon="cube-outline"
+        title={requestNumber ? copy('Cererea {{number}}', { number: requestNumber }) : copy('Cerere de materiale')}
+        state={copy(label)}
+        color={TONES[tone].base}
+        tint={TONES[tone].tint}
+      />
       <StatusStepper status={status} />
       <View style={layout.row}>
         <Icon name={CAPTION_ICONS[status] ?? 'time-outline'} size={20} color={captionColor} />
@@ -80,8 +73,6 @@ export function StatusStepper({ status }: Pick<MaterialRequestRecord, 'status'>)
 const currentDot = (step: number) => (step === REQUEST_STEPS ? [styles.large, styles.doneDot] : styles.large);
 
 const styles = StyleSheet.create({
-  header: { flexWrap: 'wrap', rowGap: 6 },
-  title: { flexGrow: 1 },
   steps: { flexDirection: 'row', alignItems: 'center', minHeight: 16 },
   line: { flex: 1, height: 2, backgroundColor: INK_SURFACES.surfaceHair },
   doneLine: { backgroundColor: TONES.green.tint },

@@ -15,6 +15,7 @@ import { useDayHours } from './useDayHours';
 import { useFieldStoreRead } from './useFieldStoreRead';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
+import { useRefusedReport } from './useRefusedReport';
 import { useStepTicks } from './useStepTicks';
 import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
@@ -78,6 +79,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
   const transitions = usePendingTaskTransitions(enabled ? [taskId] : [], enabled);
   const blocked = enabled && transitions.blocked(taskId);
   const row = enabled ? transitions.forTask(taskId) : undefined;
+  const refused = useRefusedReport(row);
 
   const [nonce, setNonce] = useState(0);
   const onRefreshContext = () => setNonce((last) => last + 1);
@@ -111,7 +113,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
     note,
     setNote,
     /** Saved steps are told of beside the steps. */
-    pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, state, onCheck },
+    pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, refused, state, onCheck },
     beforeWork: {
       context: steps.context,
       stepsState: steps.view,

@@ -3,6 +3,7 @@ import { copy, getMobileLocale } from '@/i18n/copy';
 import { pluralSuffix } from '@/i18n/plurals';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
+import type { ToneName } from '@/theme/ink';
 import { addDaysToKey, romaniaMidnightOf, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
@@ -90,14 +91,15 @@ export function viewedLocation(
   return wished.find(isListed) ?? locations[0]?._id ?? null;
 }
 
-const STATUS_TEXTS: Readonly<Record<string, string>> = {
-  accepted: 'Primit de server',
-  review: 'Necesită verificare',
-  failed: 'Trimiterea necesită atenție',
-  refused: 'Nu s-a trimis',
+const STATUSES: Readonly<Record<string, { text: string; icon: IconName; tone: ToneName }>> = {
+  accepted: { text: 'Primit de server', icon: 'checkmark-circle-outline', tone: 'green' },
+  review: { text: 'Necesită verificare', icon: 'alert-circle-outline', tone: 'amber' },
+  failed: { text: 'Trimiterea necesită atenție', icon: 'alert-circle-outline', tone: 'amber' },
+  refused: { text: 'Nu s-a trimis', icon: 'alert-circle-outline', tone: 'amber' },
 };
+const ON_PHONE = { text: 'Salvat pe telefon', icon: 'phone-portrait-outline', tone: 'neutral' } as const;
 
-export const statusTextOf = ({ syncState }: WorkerDailyLog) => STATUS_TEXTS[syncState ?? ''] ?? 'Salvat pe telefon';
+export const statusOf = ({ syncState }: WorkerDailyLog) => STATUSES[syncState ?? ''] ?? ON_PHONE;
 
 /** What a screen reader says of a card. */
 export function spokenCard(log: WorkerDailyLog, projectName: string): string {

@@ -1,9 +1,8 @@
 import { View } from 'react-native';
-import { fieldLayout } from '@/components/fieldWork/pieces';
-import { GiveUpLink } from '@/components/GiveUpLink';
+import { CardHead } from '@/components/fieldWork/pieces';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
-import { layout, type } from '@/components/pageStyles';
-import { TextLink } from '@/components/TextLink';
+import { type } from '@/components/pageStyles';
+import { RefusedChoices } from '@/components/RefusedChoices';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { DAY_TO_COME, dayWords, quantityWords } from '@/services/worksiteQuantities/quantityRules';
@@ -40,27 +39,15 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
   ];
   return (
     <View testID={`quantity-row-${row.operationKey}`}>
-      <View style={layout.row}>
-        <FontScaleText numberOfLines={2} style={[type.strong, layout.grow]}>
-          {row.lineLabel}
-        </FontScaleText>
-        <FontScaleText
-          style={[type.kicker, materialSheetStyles.badge, { color, backgroundColor: withOpacity(color, 0.16) }]}
-        >
-          {copy(text)}
-        </FontScaleText>
-      </View>
+      <CardHead title={row.lineLabel} state={copy(text)} color={color} tint={withOpacity(color, 0.16)} />
       <FontScaleText style={type.small}>{facts.filter(Boolean).join(' · ')}</FontScaleText>
       {state === 'pending' && <FontScaleText style={type.small}>{copy(waitingWords(row))}</FontScaleText>}
       {state === 'rejected' && (
-        <View>
+        <View style={materialSheetStyles.group}>
           <FontScaleText style={materialSheetStyles.error}>
             {copy(row.lastErrorMessage ?? 'Cantitatea a fost refuzată.')}
           </FontScaleText>
-          <View style={fieldLayout.pair}>
-            <TextLink label={copy('Corectează și trimite din nou')} onPress={onCorrect} />
-            <GiveUpLink what={`${row.lineLabel} · ${quantity}`} onGiveUp={onDismiss} />
-          </View>
+          <RefusedChoices what={`${row.lineLabel} · ${quantity}`} onCorrect={onCorrect} onGiveUp={onDismiss} />
         </View>
       )}
       {row.photoStorageIds.includes('') && (

@@ -41,10 +41,20 @@ const REASONS: Partial<Record<RefusalReason, string>> = {
   invalid: 'Datele nu au fost primite așa cum erau scrise.',
 };
 
-export function refusalWords({ lastErrorCode }: { lastErrorCode?: string | null }): string | null {
+interface Refused {
+  lastErrorCode?: string | null;
+}
+
+export function refusalWords({ lastErrorCode }: Refused): string | null {
   const reason = reasonOfCode(lastErrorCode ?? '');
   const words = reason && REASONS[reason];
   return words ? copy(words) : null;
+}
+
+/** Why the server has refused it, and what the worker can do then. */
+export function refusedCaption(refused: Refused, noun: OutboxNoun): string {
+  const reason = refusalWords(refused);
+  return reason ? copy(CAPTIONS[noun].refusedFor, { reason }) : copy(CAPTIONS[noun].refused);
 }
 
 /** What a worker is told of a field action that the server has not accepted yet. */
@@ -60,7 +70,5 @@ export function outboxWords(action: QueuedAction, noun: OutboxNoun = 'action'): 
   if (failureDisposition === 'transient_exhausted') {
     return { label: copy('Reîncercare necesară'), caption: copy(captions.exhausted), tone: 'wait', canRetry: true };
   }
-  const reason = refusalWords(action);
-  const caption = reason ? copy(captions.refusedFor, { reason }) : copy(captions.refused);
-  return { label: copy('Nu s-a trimis'), caption, tone: 'refused', canRetry: false };
+  return { label: copy('Nu s-a trimis'), caption: refusedCaption(action, noun), tone: 'refused', canRetry: false };
 }

@@ -71,6 +71,12 @@ async function meantByRefused({ operationId, occurredAt, subject, payload }: Han
   };
 }
 
+let turns = 0;
+
+/** Leads to that form of the page, also from the page itself and a second time: no address is like another. */
+const formOnPage = ({ subjectType, subjectId }: HandedIn['subject'], form: string) =>
+  `/teren-detaliu?subjectType=${subjectType}&subjectId=${encodeURIComponent(subjectId)}&form=${form}&turn=${++turns}`;
+
 async function reopenReport(refused: HandedIn): Promise<string> {
   const { companyId, workerId, payload } = refused;
   const { subjectId } = refused.subject;
@@ -91,7 +97,7 @@ async function reopenReport(refused: HandedIn): Promise<string> {
     const sent = photos.map((evidenceId): LucrarePhoto => ({ uri: evidenceId, evidenceId, state: 'ready' }));
     await enter('photos', sent);
   }
-  return `/teren-detaliu?subjectType=task&subjectId=${encodeURIComponent(subjectId)}`;
+  return formOnPage(refused.subject, REPORT_EVENT);
 }
 
 /** Into a form that has a store of its own. */
@@ -123,7 +129,7 @@ function intoMachine<Form extends keyof MachineForms>(
     const meant = await meantByRefused(refused);
     const written = { ...EMPTY_MACHINE_FORMS[form], ...writtenOf({ ...payload, taskId: meant.taskId }) };
     await enterUnlessBegun({ companyId, workerId, form, subject: subject.subjectId }, written, meant);
-    return `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(subject.subjectId)}`;
+    return formOnPage(subject, form);
   };
 }
 

@@ -13,10 +13,11 @@ interface LucrareHoursFieldProps {
   projectName: string | null;
   value: string;
   isDisabled: boolean;
+  autoFocus?: boolean;
   onChangeText(text: string): void;
 }
 
-export function LucrareHoursField({ hours, projectName, value, isDisabled, onChangeText }: LucrareHoursFieldProps) {
+export function LucrareHoursField({ hours, projectName, ...field }: LucrareHoursFieldProps) {
   const { copy } = useMobileCopy();
   return (
     <View style={fieldLayout.group}>
@@ -26,13 +27,11 @@ export function LucrareHoursField({ hours, projectName, value, isDisabled, onCha
       <View style={styles.row}>
         <View style={layout.grow}>
           <TextField
-            isDisabled={isDisabled}
+            {...field}
             keyboardType={hours ? 'numbers-and-punctuation' : 'decimal-pad'}
             label={copy(hours ? 'Ore la lucrarea asta' : 'Ore lucrate (opțional)')}
             maxLength={5}
-            onChangeText={onChangeText}
             placeholder={copy(hours ? 'ex: 7:30' : 'ex: 4.5')}
-            value={value}
           />
         </View>
         <FontScaleText style={[type.muted, styles.unit]}>{copy('ore')}</FontScaleText>

@@ -11,6 +11,7 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { handOverWords } from './equipmentRules';
 import type { EquipmentActions } from './useEquipmentActions';
+import { useReopened } from './useReopened';
 
 interface Props {
   actions: EquipmentActions;
@@ -68,12 +69,13 @@ function PendingHandOver({ actions, isBusy }: Props) {
 
 function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const reopened = useReopened('equipment_usage');
   const { value, meant, edit } = usage;
   return (
-    <View key={meant?.corrects} style={card}>
+    <View key={reopened} style={card}>
       <Heading text={copy('Notez orele')} />
       <EntryDay meant={meant} site={site} onToday={() => usage.makeTodays({ taskId: null })} />
-      <UsageFields autoFocus={!!meant?.corrects} onEdit={edit} tasks={taskChoices} usage={value} />
+      <UsageFields autoFocus={!!reopened} onEdit={edit} tasks={taskChoices} usage={value} />
       <TextField
         label={copy('Observație opțională')}
         maxLength={2000}
@@ -91,9 +93,10 @@ function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Pro
 
 function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const reopened = useReopened('equipment_inspection');
   const { value, meant, edit } = inspection;
   return (
-    <View key={meant?.corrects} style={card}>
+    <View key={reopened} style={card}>
       <Heading text={copy('Inspecție rapidă')} />
       <EntryDay meant={meant} site={site} onToday={inspection.makeTodays} />
       <Choices<typeof value.verdict>
@@ -106,7 +109,7 @@ function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: P
         ]}
       />
       <TextField
-        autoFocus={!!meant?.corrects}
+        autoFocus={!!reopened}
         label={copy('Ce ai verificat?')}
         maxLength={2000}
         multiline
@@ -125,13 +128,14 @@ function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: P
 
 function Defect({ actions: { defect, site, saveDefect }, isBusy }: Props) {
   const { copy } = useMobileCopy();
+  const reopened = useReopened('equipment_defect');
   const { value, meant, edit } = defect;
   return (
-    <View key={meant?.corrects} style={card}>
+    <View key={reopened} style={card}>
       <Heading text={copy('Raportează un defect')} />
       <EntryDay meant={meant} site={site} onToday={defect.makeTodays} />
       <TextField
-        autoFocus={!!meant?.corrects}
+        autoFocus={!!reopened}
         label={copy('Ce nu funcționează?')}
         maxLength={2000}
         multiline

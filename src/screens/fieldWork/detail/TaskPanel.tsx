@@ -19,6 +19,7 @@ import {
 } from '@/services/fieldWork/fieldSubjects';
 import { trimmedOrNull } from '@/utils/plainData';
 import { BLOCK_LINES, primaryTaskAction } from './detailRules';
+import { useReopened } from './useReopened';
 import type { TaskActions } from './useTaskActions';
 
 interface TaskPanelProps {
@@ -31,6 +32,7 @@ const { card, pair } = fieldLayout;
 
 export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
+  const reopened = useReopened(REPORT_EVENT);
   const { hours, photos, blocked } = actions;
   // What he adds now would be part of no report.
   const isBusy = props.isBusy || actions.isReporting;
@@ -49,6 +51,8 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
       {isAtWork && <EntryDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={actions.makeTodays} />}
       {isAtWork && hours.day && (
         <LucrareHoursField
+          key={reopened}
+          autoFocus={!!reopened}
           hours={hours.day}
           isDisabled={isBusy}
           onChangeText={hours.type}

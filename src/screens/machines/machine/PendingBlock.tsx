@@ -1,9 +1,9 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
-import { GiveUpLink } from '@/components/GiveUpLink';
 import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
+import { RefusedChoices } from '@/components/RefusedChoices';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { DOORS } from './doors';
@@ -23,7 +23,7 @@ const STANDS = {
 
 export function PendingBlock({ panel }: { panel: MachinePanel }) {
   const { copy } = useMobileCopy();
-  const { pending, kept, isBusy } = panel;
+  const { pending, kept, isBusy, isRefused } = panel;
   if (kept.state === 'error') {
     return (
       <View style={fieldLayout.group}>
@@ -40,19 +40,21 @@ export function PendingBlock({ panel }: { panel: MachinePanel }) {
   }
   if (!pending) return null;
   const { text, button } = STANDS[pending.confirmation ? 'confirmed' : 'waiting'];
+  const title = copy(DOORS[pending.door].label);
   return (
     <View style={fieldLayout.card}>
-      <Heading text={copy(DOORS[pending.door].label)} />
-      <FontScaleText style={type.small}>{copy(text)}</FontScaleText>
+      <Heading text={title} />
+      <FontScaleText style={isRefused ? type.warning : type.small}>
+        {copy(isRefused ? 'Nu s-a trimis' : text)}
+      </FontScaleText>
       <FontScaleText style={type.body}>{commandLines(pending, panel.machine, panel.tasks).join('\n')}</FontScaleText>
       <Button
         isDisabled={isBusy || (!pending.confirmation && panel.state === 'offline')}
         label={copy(isBusy ? 'Se trimite…' : button)}
         onPress={() => panel.send(pending)}
+        variant={isRefused ? 'outline' : 'primary'}
       />
-      {panel.isRefused && (
-        <GiveUpLink what={copy(DOORS[pending.door].label)} onGiveUp={() => void panel.giveUp(pending)} />
-      )}
+      {isRefused && <RefusedChoices what={title} onGiveUp={() => void panel.giveUp(pending)} />}
     </View>
   );
 }

@@ -89,6 +89,7 @@ test.each([
     await showSignedIn(<SiteMachineBossPanel scope={scope} />);
     await press('Reîncearcă trimiterea');
     await screen.findByText('Utilajul nu mai e pe un șantier pe care îl conduci.');
+    screen.getByText('Nu s-a trimis');
     await press(/^Scoate de pe telefon/);
     expect(screen.getByText(/Frâna nu ține/)).toBeTruthy();
     await press('Da, șterge');

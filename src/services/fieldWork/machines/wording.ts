@@ -4,7 +4,7 @@ import { refusalReason } from '@/services/foundation/refusalReason';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import type { OfficeMoment } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
-import { outboxWords } from '../outboxWords';
+import { refusedCaption } from '../outboxWords';
 import type { MachineDeadline, SiteMachineRow } from './siteMachines';
 
 const DAY_MS = 86_400_000;
@@ -71,6 +71,5 @@ export function errorWords(error: unknown): string {
   const known = Object.entries(REFUSALS).find(([reason]) => said.includes(reason));
   if (known) return known[1];
   if (!wasJudged(error)) return 'Nu avem încă confirmarea. Reîncearcă aceeași cerere; datele ei sunt păstrate.';
-  const refused = { state: 'dead_letter', failureDisposition: 'permanent', lastErrorCode: said } as const;
-  return outboxWords(refused, 'request').caption;
+  return refusedCaption({ lastErrorCode: said }, 'request');
 }

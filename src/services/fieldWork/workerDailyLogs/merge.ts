@@ -1,5 +1,5 @@
 import { finiteOrNull } from '@/utils/plainData';
-import { refusalWords } from '../outboxWords';
+import { refusedCaption } from '../outboxWords';
 import type { QueuedFieldAction } from './partners';
 
 /** One entry of the worker's site journal. */
@@ -17,8 +17,8 @@ export interface WorkerDailyLog {
   photos?: unknown[];
   /** Of an entry that the backend does not list yet, how far it has come; of the others, what the backend says. */
   syncState?: 'accepted' | 'review' | 'refused' | 'failed' | 'local';
-  /** Why the server has refused it, where that can be told. */
-  refusal?: string | null;
+  /** Why the server has refused it, and what now. */
+  refusal?: string;
 }
 
 export const DAILY_LOG_ACTION = 'daily_log_create';
@@ -63,6 +63,7 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
   const date = finiteOrNull(payload.date ?? occurredAt);
   if (date === null) return [];
   const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  const syncState = syncStateOf(action);
   return [
     {
       _id: `local:${operationId}`,
@@ -75,8 +76,8 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
       workDescription: text(payload.workDescription),
       issues: text(payload.issues),
       notes: text(payload.notes),
-      syncState: syncStateOf(action),
-      refusal: refusalWords(action),
+      syncState,
+      refusal: syncState === 'refused' ? refusedCaption(action, 'request') : undefined,
     },
   ];
 }
