@@ -1,3 +1,4 @@
+import { phone } from '@simulator/testing/phone';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { useAuthStore } from '@/store/authStore';
 import { bringAllFieldWork } from './fieldWorkEffects';
@@ -38,6 +39,13 @@ test('whoever has brought a page, the others follow, also after a failure, until
   expect(await wakesAfter(35_000, { status: 'error' }, page(false))).toBe(2);
   isLeft = true;
   expect(await wakesAfter(60_000, { status: 'ok', runtimeEnabled: false })).toBe(1);
+  // With the network and with its screens the application asks by itself.
+  phone.network.disconnect();
+  expect(await wakesAfter(60_000)).toBe(1);
+  phone.network.connect();
+  phone.application.setState('background');
+  expect(await wakesAfter(60_000)).toBe(1);
+  phone.application.setState('active');
   expect(await wakesAfter(0, { status: 'error' })).toBe(1);
   stop!();
   expect(await wakesAfter(60_000, page(false))).toBe(0);

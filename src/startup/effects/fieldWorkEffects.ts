@@ -1,4 +1,6 @@
+import { appState } from '#platform/appState';
 import { fieldSubjectSyncState } from '@/services/fieldWork/fieldSubjects/syncState';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import {
   ensureMobileAgentRelease1Configured,
   hasMobileAgentRelease1FieldSubjectsLeft,
@@ -29,7 +31,9 @@ export const bringAllFieldWork: StartupEffect = {
         isWaking = false;
         const sync = fieldSubjectSyncState(wake);
         if (sync === 'partial' || sync === 'complete') continue;
-        if (sync !== 'disabled' && !isStopped) again = timers.setTimeout(bring, AFTER_FAILURE_MS);
+        // The agent's own cycle comes with the network and with the screens, and the rest follows it.
+        const isAwaited = sync !== 'disabled' && appState.current() === 'active' && (await phoneIsOnline());
+        if (isAwaited && !isStopped) again = timers.setTimeout(bring, AFTER_FAILURE_MS);
         return;
       }
     });
