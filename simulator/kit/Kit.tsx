@@ -17,6 +17,7 @@ import {
   WorkerSearchField,
 } from '@/components/list';
 import { Modal } from '@/components/Modal';
+import { ScreenHeader } from '@/components/ScreenHeader';
 import { ShimmerCard, ShimmerListItem } from '@/components/ShimmerLoader';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
 import { TextField } from '@/components/TextField';
@@ -47,12 +48,8 @@ export function Kit() {
     <SafeAreaProvider>
       <LiquidMotionProvider>
         <main style={{ maxWidth: 480, margin: '0 auto', padding: '0 0 80px' }}>
-          <WorkerListHeader
-            title="Piesele ecranelor"
-            subtitle="Tot ce folosesc ecranele, într-un singur loc"
-            action={<LanguageSwitch />}
-            onBack={() => scrollTo({ top: 0 })}
-          />
+          <ScreenHeader action={<LanguageSwitch />} onBack={() => scrollTo({ top: 0 })} />
+          <WorkerListHeader title="Piesele ecranelor" subtitle="Tot ce folosesc ecranele, într-un singur loc" />
           <Texts />
           <Buttons />
           <Fields />

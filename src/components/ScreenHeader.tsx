@@ -1,77 +1,67 @@
 import { router } from 'expo-router';
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { type PressableProps, StyleSheet, View } from 'react-native';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
-import { FONTS } from '@/theme/fonts';
-import { INK_SURFACES } from '@/theme/ink';
 import { goBack } from './goBack';
-import { Icon } from './Icon';
+import { IconControl } from './IconControl';
+import { layout, type } from './pageStyles';
 import { FontScaleText } from './text';
 
-interface ScreenHeaderProps {
-  title: string;
+/** Unless its title needs more lines. */
+export const HEADER_HEIGHT = 60;
+
+export interface ScreenHeaderProps {
+  /** None where it stands large at the top of what scrolls. */
+  title?: string;
   /** The phone's Back key does the same. */
   onBack?: () => void;
-  /** At the right of the title. */
-  children?: ReactNode;
+  /** Under the arrow, where it leads to a named place. */
+  backLabel?: string;
+  /** At the right. */
+  action?: ReactNode;
 }
 
-/** The way back and the name of a page that lies on top of another. */
-export function ScreenHeader({ title, onBack = goBack, children }: ScreenHeaderProps) {
+/** The way back and the name of a page that lies on top of another. It stays while the page scrolls. */
+export function ScreenHeader({ title, onBack = goBack, backLabel, action }: ScreenHeaderProps) {
   useBackKeyWhile(true, onBack);
   return (
     <View style={styles.header}>
-      <BackArrow onPress={onBack} />
-      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.6} style={styles.title}>
-        {title}
-      </FontScaleText>
-      {children}
+      <BackButton label={backLabel} onPress={onBack} />
+      <View style={layout.grow}>
+        {!!title && (
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.6} style={[type.heading, styles.title]}>
+            {title}
+          </FontScaleText>
+        )}
+      </View>
+      {action}
     </View>
   );
 }
 
-function BackArrow({ onPress }: { onPress: () => void }) {
+export function BackButton(props: PressableProps & { label?: string }) {
   const { copy } = useMobileCopy();
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={copy('Înapoi')}
-      onPress={onPress}
-      style={({ pressed }) => [styles.back, pressed && styles.pressed]}
-    >
-      <Icon name="chevron-back" size={24} color={INK_SURFACES.text} />
-    </Pressable>
-  );
+  return <IconControl icon="arrow-back" accessibilityLabel={props.label ?? copy('Înapoi')} {...props} />;
 }
 
 /** For pages that are also a step of the way in, where nothing lies behind them. */
-export const WayBack = () => (router.canGoBack() ? <BackArrow onPress={goBack} /> : null);
+export const WayBack = () =>
+  router.canGoBack() ? (
+    <View style={styles.header}>
+      <BackButton onPress={goBack} />
+    </View>
+  ) : null;
 
 const styles = StyleSheet.create({
+  /** The arrow itself stands above the edge of what is below it. */
   header: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: 12,
-    minHeight: 64,
-    paddingHorizontal: 16,
-    paddingVertical: 8,
+    gap: 4,
+    minHeight: HEADER_HEIGHT,
+    paddingLeft: 8,
+    paddingRight: 20,
   },
-  back: {
-    width: 48,
-    height: 48,
-    borderRadius: 18,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: INK_SURFACES.surface,
-  },
-  pressed: { opacity: 0.7 },
-  title: {
-    flex: 1,
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: 21,
-    lineHeight: 28,
-    color: INK_SURFACES.text,
-  },
+  title: { fontSize: 21, lineHeight: 28 },
 });

@@ -1,14 +1,13 @@
 import { router } from 'expo-router';
 import { Fragment, type ReactNode } from 'react';
-import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, StyleSheet } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { Button } from './Button';
-import { layout, type } from './pageStyles';
-import { ScreenHeader } from './ScreenHeader';
+import { Page } from './Page';
+import { type } from './pageStyles';
 import { FontScaleText } from './text';
 
 interface WorkerHistorySessionBoundaryProps {
@@ -26,13 +25,11 @@ export function WorkerHistorySessionBoundary({
   children,
 }: WorkerHistorySessionBoundaryProps) {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const key = useAuthStore(signInKey);
   const isLoading = useAuthStore((state) => state.isLoading);
   if (key) return <Fragment key={key}>{children}</Fragment>;
   return (
-    <View style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy(title)} onBack={() => (router.canGoBack() ? router.back() : signIn())} />
+    <Page title={copy(title)} onBack={() => (router.canGoBack() ? router.back() : signIn())}>
       {isLoading ? (
         <ActivityIndicator
           accessibilityLabel={copy('Se verifică accesul…')}
@@ -41,16 +38,13 @@ export function WorkerHistorySessionBoundary({
           style={styles.busy}
         />
       ) : (
-        <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
+        <>
           <FontScaleText style={type.muted}>{copy(message)}</FontScaleText>
           <Button label={copy('Autentificare')} onPress={signIn} />
-        </ScrollView>
+        </>
       )}
-    </View>
+    </Page>
   );
 }
 
-const styles = StyleSheet.create({
-  busy: { marginTop: 48 },
-  content: { gap: 24, padding: 20 },
-});
+const styles = StyleSheet.create({ busy: { marginTop: 48 } });

@@ -10,8 +10,9 @@ import { Accordion, AccordionItem } from './Accordion';
 import { Button } from './Button';
 import { ConfirmDialog } from './ConfirmDialog';
 import { LiquidPressable } from './LiquidPressable';
-import { ListRow, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from './list';
+import { ListRow, WorkerListEmpty, WorkerSearchField } from './list';
 import { paletteIndex } from './list/InitialsAvatar';
+import { ScreenHeader } from './ScreenHeader';
 import { TextField } from './TextField';
 import { CopyText } from './text';
 import { AnimatedCounter } from './unused/AnimatedCounter';
@@ -124,7 +125,7 @@ test.each<[string, () => unknown]>([
   ['phone’s key', () => expect(offerBackKey()).toBe(true)],
 ])('the first screen of the stack leads back to the tabs, by its %s', (_, goBack) => {
   for (const way of Object.values(mockRouter)) way.mockReset();
-  const { rerender } = render(<WorkerListHeader title="Locuri" subtitle="de muncă" />);
+  const { rerender } = render(<ScreenHeader title="Locuri" />);
   mockRouter.canGoBack.mockReturnValue(false);
   goBack();
   expect(mockRouter.replace.mock.calls).toEqual([['/(tabs)']]);
@@ -132,7 +133,7 @@ test.each<[string, () => unknown]>([
   goBack();
   expect(mockRouter.back).toHaveBeenCalledTimes(1);
   const onBack = jest.fn();
-  rerender(<WorkerListHeader title="Locuri" subtitle="de muncă" onBack={onBack} />);
+  rerender(<ScreenHeader title="Locuri" onBack={onBack} />);
   goBack();
   expect([onBack.mock.calls.length, mockRouter.back.mock.calls.length]).toEqual([1, 1]);
 });

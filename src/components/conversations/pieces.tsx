@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator, Pressable, type PressableProps, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { MAX_MESSAGE_CHARS } from '@/services/mobileAgent/conversations/draftStore';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon, type IconName } from '../Icon';
@@ -26,25 +26,6 @@ export function MessageInput(props: TextFieldProps) {
 
 export function IconOrSpinner({ icon, isBusy, color }: { icon: IconName; isBusy: boolean; color: string }) {
   return isBusy ? <ActivityIndicator color={color} size={20} /> : <Icon name={icon} size={20} color={color} />;
-}
-
-/** A small caption under its icon, where a row has no room for a button. */
-export function IconControl({ icon, label, ...props }: { icon: IconName; label?: string } & PressableProps) {
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      {...props}
-      style={({ pressed }) => [styles.control, (pressed || props.disabled) && layout.pressed]}
-    >
-      <Icon name={icon} size={22} color={INK_SURFACES.text} />
-      {!!label && (
-        <FontScaleText maxFontSizeMultiplier={1.3} style={[type.small, styles.caption]}>
-          {label}
-        </FontScaleText>
-      )}
-    </Pressable>
-  );
 }
 
 /** Takes its text in Romanian. */
@@ -85,6 +66,4 @@ const styles = StyleSheet.create({
     borderColor: INK_SURFACES.surfaceHair,
   },
   input: { minHeight: 52, maxHeight: 128, paddingVertical: 8, textAlignVertical: 'center' },
-  control: { minWidth: 48, minHeight: 48, alignItems: 'center', justifyContent: 'center' },
-  caption: { fontSize: 11, lineHeight: 15 },
 });

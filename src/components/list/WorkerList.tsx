@@ -1,53 +1,20 @@
-import { type ReactNode, useRef } from 'react';
+import { useRef } from 'react';
 import { type LayoutChangeEvent, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
-import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { AuroraRule } from '../Aurora';
-import { goBack } from '../goBack';
 import { Icon, type IconName } from '../Icon';
-import { InkGlow } from '../InkGlow';
+import { TITLE_SCALE } from '../pageStyles';
 import { FontScaleText } from '../text';
 
-interface WorkerListHeaderProps {
-  title: string;
-  subtitle: string;
-  /** At the right of the back button. */
-  action?: ReactNode;
-  /** The phone's Back key does the same. */
-  onBack?: () => void;
-  /** Beside the arrow, where the way back leads to a named place. */
-  backLabel?: string;
-}
-
-export function WorkerListHeader({ title, subtitle, action, onBack = goBack, backLabel }: WorkerListHeaderProps) {
-  const { copy } = useMobileCopy();
-  useBackKeyWhile(true, onBack);
+/** It scrolls away with the list, below the way back. */
+export function WorkerListHeader({ title, subtitle }: { title: string; subtitle: string }) {
   return (
-    <View style={styles.clip}>
-      <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />
-      <View style={styles.header}>
-        <View style={styles.topRow}>
-          <Pressable
-            accessibilityRole="button"
-            accessibilityLabel={backLabel ?? copy('Înapoi')}
-            onPress={onBack}
-            style={({ pressed }) => [styles.back, pressed && styles.pressed]}
-          >
-            <Icon name="arrow-back" size={23} color={INK_SURFACES.text} />
-            {!!backLabel && <FontScaleText style={styles.actionLabel}>{backLabel}</FontScaleText>}
-          </Pressable>
-          {action}
-        </View>
-        {/* It stands still above the list, and must leave the list some room. */}
-        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.3} style={styles.title}>
-          {title}
-        </FontScaleText>
-        <FontScaleText maxFontSizeMultiplier={1.4} style={styles.subtitle}>
-          {subtitle}
-        </FontScaleText>
-      </View>
+    <View>
+      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={styles.title}>
+        {title}
+      </FontScaleText>
+      <FontScaleText style={styles.subtitle}>{subtitle}</FontScaleText>
       <AuroraRule />
     </View>
   );
@@ -134,18 +101,6 @@ export function WorkerListEmpty({ icon, title, body, actionLabel, onAction }: Wo
 }
 
 const styles = StyleSheet.create({
-  clip: { overflow: 'hidden' },
-  header: { paddingHorizontal: 20, paddingBottom: 20 },
-  topRow: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', minHeight: 56 },
-  back: {
-    flexDirection: 'row',
-    gap: 8,
-    minWidth: 48,
-    minHeight: 48,
-    marginLeft: -12,
-    paddingHorizontal: 12,
-    alignItems: 'center',
-  },
   pressed: { opacity: 0.7 },
   title: {
     fontFamily: FONTS.medium,
@@ -154,7 +109,6 @@ const styles = StyleSheet.create({
     lineHeight: 38,
     letterSpacing: -0.8,
     color: INK_SURFACES.text,
-    marginTop: 4,
   },
   subtitle: {
     fontFamily: FONTS.regular,
@@ -162,6 +116,7 @@ const styles = StyleSheet.create({
     lineHeight: 21,
     color: INK_SURFACES.textMuted,
     marginTop: 6,
+    marginBottom: 16,
   },
   filters: { flexGrow: 0 },
   filterRow: { gap: 8 },

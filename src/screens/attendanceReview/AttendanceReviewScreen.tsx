@@ -1,7 +1,7 @@
 import { StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
-import { ScrollingPage } from '@/components/hours/ScrollingPage';
+import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
@@ -28,13 +28,14 @@ function OwnReview() {
   const { copy } = useMobileCopy();
   const review = useAttendanceReview();
   return (
-    <ScrollingPage testID="attendance-review-screen" title={copy('Pontaje de verificat')}>
-      <CopyText style={type.muted}>
-        Verifică înregistrările care au nevoie de atenție înainte de trimitere sau confirmare.
-      </CopyText>
+    <Page
+      testID="attendance-review-screen"
+      title={copy('Pontaje de verificat')}
+      subtitle={copy('Verifică înregistrările care au nevoie de atenție înainte de trimitere sau confirmare.')}
+    >
       <Body {...review} />
       <RetryOutcome {...review.retry} />
-    </ScrollingPage>
+    </Page>
   );
 }
 

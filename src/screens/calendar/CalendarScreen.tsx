@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { look } from '@/components/hours/look';
-import { ScrollingPage } from '@/components/hours/ScrollingPage';
 import { WorkerCalendarServer } from '@/components/hours/WorkerCalendarServer';
 import { Icon } from '@/components/Icon';
+import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
@@ -30,7 +30,7 @@ function CalendarAccount() {
   const [monthKey, setMonthKey] = useState(currentMonth);
   const title = formatMonth(monthKey);
   return (
-    <ScrollingPage testID="calendar-screen" title={copy('Calendarul meu')}>
+    <Page contentContainerStyle={look.column} testID="calendar-screen" title={copy('Calendarul meu')}>
       <View style={layout.row}>
         <MonthButton
           icon="chevron-back"
@@ -52,7 +52,7 @@ function CalendarAccount() {
           {(feed) => <CalendarBody feed={feed} monthKey={monthKey} />}
         </WorkerCalendarServer>
       )}
-    </ScrollingPage>
+    </Page>
   );
 }
 

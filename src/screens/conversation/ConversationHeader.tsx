@@ -2,9 +2,11 @@ import { router } from 'expo-router';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AuroraIdentity, AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
-import { chatLayout, IconControl } from '@/components/conversations/pieces';
+import { chatLayout } from '@/components/conversations/pieces';
 import { Icon } from '@/components/Icon';
+import { IconControl } from '@/components/IconControl';
 import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
+import { BackButton } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import type { FieldSubject } from '@/database/mobileAgentV1';
 import { useMobileCopy } from '@/i18n';
@@ -22,7 +24,7 @@ export function ConversationHeader({ view, isOffice, subjectName, ...conversatio
   return (
     <>
       <View style={chatLayout.header}>
-        <IconControl icon="chevron-back" label={copy('Înapoi')} onPress={() => void leave()} />
+        <BackButton label={copy('Înapoi')} onPress={() => void leave()} />
         <AuroraIdentity name={titleOf(isOffice, view)} size={40} />
         <View style={layout.grow}>
           {/* What stands still above the messages must leave them some room. */}

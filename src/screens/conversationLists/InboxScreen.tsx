@@ -1,15 +1,15 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { ActivityIndicator, ScrollView, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator } from 'react-native';
 import { AuroraIdentity, AuroraSurface } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { LinkRow } from '@/components/conversations/LinkRow';
 import { AlertText } from '@/components/conversations/pieces';
 import { authorPrefixOf, previewOf } from '@/components/conversations/wording';
-import { IconBadge, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from '@/components/list';
+import { IconBadge, WorkerListEmpty, WorkerSearchField } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
-import { layout, type } from '@/components/pageStyles';
+import { Page } from '@/components/Page';
+import { type } from '@/components/pageStyles';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useOfficeConversation } from '@/hooks/conversations/useOfficeConversation';
@@ -34,52 +34,38 @@ export function InboxRoute() {
 
 function Inbox() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const isOffline = !usePhoneIsOnline();
   const [search, setSearch] = useState('');
   const office = useOfficeConversation();
   return (
-    <View style={[layout.page, { paddingTop: top }]} testID="inbox-screen">
-      <WorkerListHeader
-        title={copy('Mesaje')}
-        subtitle={copy('Conversațiile tale')}
-        backLabel={copy('Acasă')}
-        onBack={() => openScreen('/(tabs)')}
-        action={
-          <Button
-            size="sm"
-            icon="create-outline"
-            label={copy('Mesaj nou')}
-            onPress={openOffice}
-            style={listLayout.action}
-          />
-        }
-      />
-      <ScrollView
-        keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[listLayout.body, { paddingBottom: bottom + 24 }]}
-      >
-        <WorkerSearchField value={search} onChangeText={setSearch} placeholder={copy('Caută în conversații')} />
-        {isOffline && <AlertText>Fără internet. Vezi mesajele disponibile pe acest telefon.</AlertText>}
-        {office.state === 'error' && <AlertText>Nu am putut actualiza conversațiile. Încearcă din nou.</AlertText>}
-        {office.isBlocked && <AlertText>Accesul la mesaje trebuie verificat. Autentifică-te din nou.</AlertText>}
-        {(office.isBusy || office.state === 'loading') && <ActivityIndicator color={GN_ACCENTS.steel} />}
-        {!office.isBlocked && <OfficeEntry {...office} search={search} />}
-        {!office.isBlocked && office.view?.hasMore && (
-          <CopyText style={type.small}>Deschide conversația pentru a încărca și mesajele mai vechi.</CopyText>
-        )}
-        <AuroraSurface style={listLayout.rows}>
-          <LinkRow
-            art={<IconBadge ion="people-outline" size={48} />}
-            title={copy('Echipele mele')}
-            preview={copy('Deschide conversațiile cu echipa')}
-            accessibilityLabel={copy('Conversații cu echipele')}
-            onPress={openTeams}
-          />
-        </AuroraSurface>
-        <RefreshButton onPress={office.refresh} />
-      </ScrollView>
-    </View>
+    <Page
+      title={copy('Mesaje')}
+      subtitle={copy('Conversațiile tale')}
+      backLabel={copy('Acasă')}
+      onBack={() => openScreen('/(tabs)')}
+      action={<Button size="sm" icon="create-outline" label={copy('Mesaj nou')} onPress={openOffice} />}
+      testID="inbox-screen"
+    >
+      <WorkerSearchField value={search} onChangeText={setSearch} placeholder={copy('Caută în conversații')} />
+      {isOffline && <AlertText>Fără internet. Vezi mesajele disponibile pe acest telefon.</AlertText>}
+      {office.state === 'error' && <AlertText>Nu am putut actualiza conversațiile. Încearcă din nou.</AlertText>}
+      {office.isBlocked && <AlertText>Accesul la mesaje trebuie verificat. Autentifică-te din nou.</AlertText>}
+      {(office.isBusy || office.state === 'loading') && <ActivityIndicator color={GN_ACCENTS.steel} />}
+      {!office.isBlocked && <OfficeEntry {...office} search={search} />}
+      {!office.isBlocked && office.view?.hasMore && (
+        <CopyText style={type.small}>Deschide conversația pentru a încărca și mesajele mai vechi.</CopyText>
+      )}
+      <AuroraSurface style={listLayout.rows}>
+        <LinkRow
+          art={<IconBadge ion="people-outline" size={48} />}
+          title={copy('Echipele mele')}
+          preview={copy('Deschide conversațiile cu echipa')}
+          accessibilityLabel={copy('Conversații cu echipele')}
+          onPress={openTeams}
+        />
+      </AuroraSurface>
+      <RefreshButton onPress={office.refresh} />
+    </Page>
   );
 }
 

@@ -1,13 +1,13 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { ActivityIndicator, ScrollView, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, View } from 'react-native';
 import { AuroraSurface } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { AlertText } from '@/components/conversations/pieces';
 import { fieldLayout } from '@/components/fieldWork/pieces';
-import { ListRow, WorkerListEmpty, WorkerListHeader, WorkerSearchField } from '@/components/list';
-import { layout, type } from '@/components/pageStyles';
+import { ListRow, WorkerListEmpty, WorkerSearchField } from '@/components/list';
+import { Page } from '@/components/Page';
+import { type } from '@/components/pageStyles';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -32,62 +32,55 @@ export function MessageContextRoute() {
 
 function ConversationDirectory() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const [search, setSearch] = useState('');
   const { rows, isOffline, isLoading, isWhole, notice, knowsAssignments, isPartial, refresh } = useDestinations();
   const found = rows.filter(({ title }) => matchesWorkerSearch(search, [title]));
   return (
-    <View style={[layout.page, { paddingTop: top }]}>
-      <WorkerListHeader
-        title={copy('Leagă de un subiect')}
-        subtitle={copy('Alege la ce se referă mesajul tău către birou.')}
-        onBack={() => router.replace(OFFICE_CONVERSATION)}
+    <Page
+      title={copy('Leagă de un subiect')}
+      subtitle={copy('Alege la ce se referă mesajul tău către birou.')}
+      onBack={() => router.replace(OFFICE_CONVERSATION)}
+    >
+      <WorkerSearchField
+        value={search}
+        onChangeText={setSearch}
+        placeholder={copy('Caută locul de muncă sau lucrarea')}
       />
-      <ScrollView
-        keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[listLayout.body, { paddingBottom: bottom + 24 }]}
-      >
-        <WorkerSearchField
-          value={search}
-          onChangeText={setSearch}
-          placeholder={copy('Caută locul de muncă sau lucrarea')}
+      {isOffline && <AlertText>Fără internet. Sunt afișate conversațiile disponibile pe acest telefon.</AlertText>}
+      {notice && <AlertText>{notice}</AlertText>}
+      {!knowsAssignments && (
+        <AlertText>Repartizările nu sunt disponibile. Conectează-te la internet pentru a le verifica.</AlertText>
+      )}
+      <View style={fieldLayout.pair}>
+        <RefreshButton onPress={refresh} isHalf />
+        <Button
+          variant="outline"
+          icon="people-outline"
+          label={copy('Echipe')}
+          accessibilityLabel={copy('Conversații cu echipele')}
+          onPress={openTeams}
+          isHalf
         />
-        {isOffline && <AlertText>Fără internet. Sunt afișate conversațiile disponibile pe acest telefon.</AlertText>}
-        {notice && <AlertText>{notice}</AlertText>}
-        {!knowsAssignments && (
-          <AlertText>Repartizările nu sunt disponibile. Conectează-te la internet pentru a le verifica.</AlertText>
-        )}
-        <View style={fieldLayout.pair}>
-          <RefreshButton onPress={refresh} isHalf />
-          <Button
-            variant="outline"
-            icon="people-outline"
-            label={copy('Echipe')}
-            accessibilityLabel={copy('Conversații cu echipele')}
-            onPress={openTeams}
-            isHalf
-          />
-        </View>
-        {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
-        {found.length > 0 && <Destinations rows={found} />}
-        {found.length === 0 && (search || isWhole) && (
-          <WorkerListEmpty
-            icon="chatbubbles-outline"
-            title={copy(search ? 'Niciun rezultat' : 'Nicio conversație disponibilă aici')}
-            body={copy(
-              search
-                ? 'Încearcă un alt nume.'
-                : 'Actualizează lista cu internetul pornit. Mesajele trimise rămân în conversația locului de muncă sau a lucrării.',
-            )}
-          />
-        )}
-        {isPartial && (
-          <CopyText style={type.small}>
-            Lista este parțială. Poți deschide conversația și din detaliile locului de muncă sau ale lucrării.
-          </CopyText>
-        )}
-      </ScrollView>
-    </View>
+      </View>
+      {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
+      {found.length > 0 && <Destinations rows={found} />}
+      {found.length === 0 && (search || isWhole) && (
+        <WorkerListEmpty
+          icon="chatbubbles-outline"
+          title={copy(search ? 'Niciun rezultat' : 'Nicio conversație disponibilă aici')}
+          body={copy(
+            search
+              ? 'Încearcă un alt nume.'
+              : 'Actualizează lista cu internetul pornit. Mesajele trimise rămân în conversația locului de muncă sau a lucrării.',
+          )}
+        />
+      )}
+      {isPartial && (
+        <CopyText style={type.small}>
+          Lista este parțială. Poți deschide conversația și din detaliile locului de muncă sau ale lucrării.
+        </CopyText>
+      )}
+    </Page>
   );
 }
 

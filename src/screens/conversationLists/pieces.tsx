@@ -21,8 +21,5 @@ export function RefreshButton(props: ButtonProps) {
 }
 
 export const listLayout = StyleSheet.create({
-  body: { gap: 16, padding: 20 },
   rows: { paddingHorizontal: 14, paddingVertical: 4 },
-  /** Beside the way back: its label wraps instead of running over the edge. */
-  action: { flexShrink: 1 },
 });

@@ -1,10 +1,8 @@
-import { RefreshControl, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { RefreshControl, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { WorkerListEmpty } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
@@ -13,7 +11,7 @@ import { useMobileCopy } from '@/i18n';
 import type { LegacyJournalRecoveryNotice } from '@/services/fieldWork/workerDailyLogs';
 import { isRead } from '@/services/foundation/readState';
 import { INK_SURFACES } from '@/theme/ink';
-import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { TabPage } from '../tabs/ToolPage';
 import { JournalForm } from './JournalForm';
 import { dayHeaderLabel, groupByDay, nameOfLocation } from './journalRules';
 import { LogCard } from './LogCard';
@@ -33,19 +31,18 @@ export function DailyLogScreen() {
 
 function DailyLogScreenContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
-  const tabBarHeight = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom);
   const screen = useDailyLog();
   const form = useJournalForm(screen);
   const { projectId, todaysSite, locations, dailyLogs, state } = screen;
   return (
-    <View style={[layout.page, { paddingTop: top }]} testID="daily-log-screen">
-      <ScreenHeader title={copy('Jurnal')}>
-        <Button icon="add" variant="secondary" accessibilityLabel={copy('Înregistrare nouă')} onPress={form.open} />
-      </ScreenHeader>
-      <ScrollView
+    <>
+      <TabPage
+        title={copy('Jurnal')}
+        action={
+          <Button icon="add" variant="secondary" accessibilityLabel={copy('Înregistrare nouă')} onPress={form.open} />
+        }
         refreshControl={<RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} />}
-        contentContainerStyle={[fieldLayout.page, { paddingBottom: tabBarHeight + 24 }]}
+        testID="daily-log-screen"
       >
         {/* Of a journal that was read in part every figure would be wrong. */}
         {isRead(state) && <SummaryCard logs={dailyLogs} locations={locations} />}
@@ -83,9 +80,9 @@ function DailyLogScreenContent() {
             onPress={screen.loadMore}
           />
         )}
-      </ScrollView>
+      </TabPage>
       <JournalForm form={form} screen={screen} />
-    </View>
+    </>
   );
 }
 

@@ -1,15 +1,14 @@
-import { useContext } from 'react';
-import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
+import { IconControl } from '@/components/IconControl';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES, TONES } from '@/theme/ink';
-import { getWorkerTabBarHeight, TopBannerOffsetContext } from '../tabs/tabMetrics';
+import { TabPage } from '../tabs/ToolPage';
 import { type DebugSection, describeDiagnostics, mayOpenDebugScreen, type SectionTone } from './debugRules';
 import { useDebugDiagnostics } from './useDebugDiagnostics';
 
@@ -51,41 +50,23 @@ function AccessRefused() {
 }
 
 function Diagnostics() {
-  const { top, bottom } = useSafeAreaInsets();
-  const { fontScale } = useWindowDimensions();
-  const bannerOffset = useContext(TopBannerOffsetContext);
   const user = useAuthStore((session) => session.user);
   const { snapshot, refresh, share, exportBundle } = useDebugDiagnostics();
   return (
-    <View style={[layout.page, { paddingTop: top + bannerOffset }]}>
-      <ScreenHeader title="Diagnostic">
-        <View style={styles.buttons}>
-          <HeaderButton name="refresh" label="Reîmprospătează" onPress={refresh} />
-          <HeaderButton name="copy-outline" label="Partajează datele" onPress={share} />
-          <HeaderButton name="download-outline" label="Exportă diagnosticul" onPress={exportBundle} />
-        </View>
-      </ScreenHeader>
-      <ScrollView
-        contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
-      >
-        {describeDiagnostics(snapshot, user).map((section) => (
-          <Section key={section.key} section={section} />
-        ))}
-      </ScrollView>
-    </View>
-  );
-}
-
-function HeaderButton({ name, label, onPress }: { name: IconName; label: string; onPress: () => unknown }) {
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      onPress={() => void onPress()}
-      style={({ pressed }) => [styles.button, pressed && layout.pressed]}
+    <TabPage
+      title="Diagnostic"
+      action={
+        <>
+          <IconControl icon="refresh" accessibilityLabel="Reîmprospătează" onPress={refresh} />
+          <IconControl icon="copy-outline" accessibilityLabel="Partajează datele" onPress={share} />
+          <IconControl icon="download-outline" accessibilityLabel="Exportă diagnosticul" onPress={exportBundle} />
+        </>
+      }
     >
-      <Icon name={name} size={22} color={INK_SURFACES.text} />
-    </Pressable>
+      {describeDiagnostics(snapshot, user).map((section) => (
+        <Section key={section.key} section={section} />
+      ))}
+    </TabPage>
   );
 }
 
@@ -110,9 +91,6 @@ function Section({ section: { key, title, tone, rows } }: { section: DebugSectio
 
 const styles = StyleSheet.create({
   refused: { gap: 12, paddingHorizontal: 32 },
-  content: { gap: 12, padding: 16 },
-  buttons: { flexDirection: 'row' },
-  button: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
   sectionTitle: { textTransform: 'uppercase' },
   row: { flexDirection: 'row', justifyContent: 'space-between', gap: 16, paddingTop: 10 },
   label: { flexShrink: 1 },

@@ -1,12 +1,12 @@
 import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { DisputeModal } from '@/components/disputes/DisputeModal';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { Heading } from '@/components/Heading';
-import { ListRow, WorkerListEmpty, WorkerListHeader } from '@/components/list';
+import { ListRow, WorkerListEmpty } from '@/components/list';
+import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -29,7 +29,6 @@ export function ContestatiiScreen() {
 
 function ContestatiiScreenContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const [corrected, setCorrected] = useState<PendingSubmission<'dispute'> | null>(null);
   const { isSignedIn, list, waitingCount, refused, ownerlessCount, isQueueUnreadable } = useDisputes();
   const { corrects } = useLocalSearchParams();
@@ -40,12 +39,11 @@ function ContestatiiScreenContent() {
     setCorrected(asked);
   }, [corrects, refused]);
   return (
-    <View style={[layout.page, { paddingTop: top }]}>
-      <WorkerListHeader
+    <>
+      <Page
         title={copy('Contestații')}
         subtitle={copy('Orele tale contează. Cere o verificare și urmărește răspunsul.')}
-      />
-      <ScrollView contentContainerStyle={[styles.body, { paddingBottom: bottom + 24 }]}>
+      >
         {!isSignedIn && <CopyText style={type.muted}>Intră în cont pentru a vedea contestațiile.</CopyText>}
         {!!waitingCount && (
           <FontScaleText style={type.warning}>
@@ -67,7 +65,7 @@ function ContestatiiScreenContent() {
           </CopyText>
         )}
         {isSignedIn && <DisputeList list={list} />}
-      </ScrollView>
+      </Page>
       <DisputeModal
         companyId={corrected?.owner?.companyId}
         workerId={corrected?.owner?.workerId}
@@ -75,7 +73,7 @@ function ContestatiiScreenContent() {
         refused={corrected}
         onClose={() => setCorrected(null)}
       />
-    </View>
+    </>
   );
 }
 
@@ -155,7 +153,6 @@ function Section({ title, rows }: { title: string; rows: readonly DisputeRow[] }
 }
 
 const styles = StyleSheet.create({
-  body: { gap: 12, padding: 20 },
   waiting: { alignItems: 'center', gap: 16, paddingVertical: 32 },
   shortcut: { paddingVertical: 4 },
 });

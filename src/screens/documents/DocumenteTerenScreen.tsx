@@ -1,14 +1,12 @@
 import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { Icon } from '@/components/Icon';
+import { StyleSheet, View } from 'react-native';
+import { IconControl } from '@/components/IconControl';
+import { PageFrame } from '@/components/Page';
 import { layout } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES } from '@/theme/ink';
 import { oneParam } from '../routeParams';
 import { PendingSection } from './pending/PendingSection';
 import { usePendingDocuments } from './pending/usePendingDocuments';
@@ -32,7 +30,6 @@ export function DocumenteTerenScreen() {
 
 function WorkerDocuments() {
   const { copy } = useMobileCopy();
-  const { top } = useSafeAreaInsets();
   const params = useLocalSearchParams();
   const documents = usePendingDocuments(oneParam(params.signIntentId), oneParam(params.submissionId));
   const signing = useSigning(documents);
@@ -49,17 +46,16 @@ function WorkerDocuments() {
   };
 
   return (
-    <View style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy(TITLE)}>
-        <Pressable
-          accessibilityRole="button"
+    <PageFrame
+      title={copy(TITLE)}
+      action={
+        <IconControl
+          icon="refresh"
           accessibilityLabel={copy('Reîncarcă')}
           onPress={() => (showsSigned ? setSignedGeneration(signedGeneration + 1) : void documents.load())}
-          style={({ pressed }) => [layout.target, styles.reload, pressed && layout.pressed]}
-        >
-          <Icon name="refresh" size={22} color={INK_SURFACES.text} />
-        </Pressable>
-      </ScreenHeader>
+        />
+      }
+    >
       <View style={styles.top}>
         {!waiting && (
           <View accessibilityRole="tablist" style={layout.row}>
@@ -76,11 +72,10 @@ function WorkerDocuments() {
         {!!signing.error && !waiting && <AlertLine text={copy(signing.error)} />}
       </View>
       {mainArea()}
-    </View>
+    </PageFrame>
   );
 }
 
 const styles = StyleSheet.create({
-  reload: { width: 48, alignItems: 'center' },
   top: { gap: 8, paddingHorizontal: 16, paddingBottom: 8 },
 });

@@ -5,7 +5,7 @@ import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
 import { DoorRow } from '@/components/hours/DoorRow';
 import { look } from '@/components/hours/look';
 import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
-import { ScrollingPage } from '@/components/hours/ScrollingPage';
+import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -34,10 +34,10 @@ function OreHistory() {
   const entry = chosenRow?.entry;
   return (
     <>
-      <ScrollingPage testID="hours-screen" title={copy('Ore')}>
+      <Page contentContainerStyle={look.column} testID="hours-screen" title={copy('Ore')}>
         <LocalHistoryNotice {...history} />
         <Body {...history} />
-      </ScrollingPage>
+      </Page>
       <EntryDetailSheet entry={entry} onClose={close} onDispute={history.dispute} visible={!isDisputing} />
       <DayDisputeModal
         initialDate={(chosenRow && noonOfDay(chosenRow.dateKey)) || null}

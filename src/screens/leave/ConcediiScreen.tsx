@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
-import { Keyboard, KeyboardAvoidingView, ScrollView, StyleSheet, TextInput, View } from 'react-native';
+import { Keyboard, type ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
-import { WorkerListHeader } from '@/components/list';
-import { layout, type } from '@/components/pageStyles';
+import { Page, type PageProps } from '@/components/Page';
+import { type } from '@/components/pageStyles';
+import { HEADER_HEIGHT } from '@/components/ScreenHeader';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
@@ -32,31 +33,25 @@ function LeaveQueryBoundary() {
   );
 }
 
-function LeaveHeader({ onBack }: { onBack?: () => void }) {
+function LeavePage(page: Omit<PageProps, 'title' | 'subtitle'>) {
   const { t } = useTranslation();
-  return (
-    <WorkerListHeader title={t('workerScreens.leaveTitle')} subtitle={t('workerScreens.leaveIntro')} onBack={onBack} />
-  );
+  return <Page title={t('workerScreens.leaveTitle')} subtitle={t('workerScreens.leaveIntro')} {...page} />;
 }
 
 function LeaveUnavailable({ onRetry }: { onRetry: () => void }) {
   const { copy } = useMobileCopy();
-  const { top } = useSafeAreaInsets();
   return (
-    <ScrollView style={layout.page} contentContainerStyle={{ paddingTop: top }}>
-      <LeaveHeader />
-      <View style={styles.body}>
-        <CopyText accessibilityRole="alert" style={type.warning}>
-          Cererile și soldul nu pot fi verificate acum. Nu presupunem că lipsesc sau că au fost aprobate.
-        </CopyText>
-        <Button label={copy('Încearcă din nou')} onPress={onRetry} />
-      </View>
-    </ScrollView>
+    <LeavePage>
+      <CopyText accessibilityRole="alert" style={type.warning}>
+        Cererile și soldul nu pot fi verificate acum. Nu presupunem că lipsesc sau că au fost aprobate.
+      </CopyText>
+      <Button label={copy('Încearcă din nou')} onPress={onRetry} />
+    </LeavePage>
   );
 }
 
 function ConcediiContent({ onRetry }: { onRetry: () => void }) {
-  const { top, bottom } = useSafeAreaInsets();
+  const { top } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
   const [formY, setFormY] = useState(0);
@@ -64,27 +59,23 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   useEffect(() => {
     const listener = Keyboard.addListener('keyboardDidShow', () => {
       const field = TextInput.State.currentlyFocusedInput();
-      if (field) page.current?.scrollResponderScrollNativeHandleToKeyboard(field, top + 16, true);
+      // It takes the page for one that begins at the top of the screen.
+      if (field) page.current?.scrollResponderScrollNativeHandleToKeyboard(field, top + HEADER_HEIGHT + 16, true);
     });
     return () => listener.remove();
   }, [top]);
 
   if (screen.cannotBeRead) return <LeaveUnavailable onRetry={onRetry} />;
   return (
-    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
-      <ScrollView ref={page} keyboardShouldPersistTaps="handled" contentContainerStyle={{ paddingBottom: bottom }}>
-        <LeaveHeader onBack={screen.leave} />
-        <View style={styles.body}>
-          <LeaveBalance {...screen.balance} year={screen.year} />
-          <LeaveNotices screen={screen} onReopened={() => page.current?.scrollTo({ y: formY })} />
-          <View style={styles.form} onLayout={({ nativeEvent }) => setFormY(nativeEvent.layout.y)}>
-            <LeaveForm screen={screen} />
-          </View>
-          <LeaveRequests screen={screen} />
-        </View>
-      </ScrollView>
-    </KeyboardAvoidingView>
+    <LeavePage onBack={screen.leave} pageRef={page}>
+      <LeaveBalance {...screen.balance} year={screen.year} />
+      <LeaveNotices screen={screen} onReopened={() => page.current?.scrollTo({ y: formY })} />
+      <View style={styles.form} onLayout={({ nativeEvent }) => setFormY(nativeEvent.layout.y)}>
+        <LeaveForm screen={screen} />
+      </View>
+      <LeaveRequests screen={screen} />
+    </LeavePage>
   );
 }
 
-const styles = StyleSheet.create({ body: { gap: 14, padding: 20 }, form: { gap: 14 } });
+const styles = StyleSheet.create({ form: { gap: 14 } });

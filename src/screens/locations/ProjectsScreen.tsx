@@ -1,13 +1,12 @@
-import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { StyleSheet, View } from 'react-native';
 import { ProjectDetailModal } from '@/components/fieldWork/ProjectDetailModal';
-import { WorkerListEmpty, WorkerListFilters, WorkerListHeader, WorkerSearchField } from '@/components/list';
-import { layout, type } from '@/components/pageStyles';
+import { WorkerListEmpty, WorkerListFilters, WorkerSearchField } from '@/components/list';
+import { type } from '@/components/pageStyles';
 import { ShimmerLoader } from '@/components/ShimmerLoader';
 import { FontScaleText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
-import { getWorkerTabBarHeight } from '../tabs/tabMetrics';
+import { TabPage } from '../tabs/ToolPage';
 import { LocationCard } from './LocationCard';
 import { useLocations } from './useLocations';
 
@@ -23,8 +22,6 @@ export function ProjectsScreen() {
 
 function ProjectsScreenContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
-  const { fontScale } = useWindowDimensions();
   const locations = useLocations();
   const { selected } = locations;
   const filters = [
@@ -33,15 +30,12 @@ function ProjectsScreenContent() {
     { key: 'scheduled', label: copy('Mâine') },
   ] as const;
   return (
-    <View style={[layout.page, { paddingTop: top }]} testID="locations-screen">
-      <WorkerListHeader
+    <>
+      <TabPage
         title={copy('Locații')}
         subtitle={copy('Locurile tale de lucru. Detalii și traseu, la îndemână.')}
-      />
-      <ScrollView
-        contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
         keyboardDismissMode="on-drag"
-        keyboardShouldPersistTaps="handled"
+        testID="locations-screen"
       >
         <WorkerSearchField
           onChangeText={locations.setSearch}
@@ -53,14 +47,14 @@ function ProjectsScreenContent() {
         {locations.state === 'ready' && locations.isPartial && (
           <FontScaleText style={type.small}>{copy(PARTIAL)}</FontScaleText>
         )}
-      </ScrollView>
+      </TabPage>
       <ProjectDetailModal
         isOpen={selected !== null}
         onClose={() => locations.select(null)}
         project={selected?.project}
         siteContext={selected}
       />
-    </View>
+    </>
   );
 }
 
@@ -113,4 +107,4 @@ function Body({ locations }: { locations: ReturnType<typeof useLocations> }) {
   );
 }
 
-const styles = StyleSheet.create({ content: { gap: 14, padding: 20 }, bars: { gap: 14 } });
+const styles = StyleSheet.create({ bars: { gap: 14 } });

@@ -5,8 +5,8 @@ import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { RequestCard } from '@/components/materials/RequestCard';
+import { Page, PageFrame } from '@/components/Page';
 import { type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText } from '@/components/text';
 import { retryThen } from '@/hooks/fieldWork/useFieldStoreRead';
@@ -16,7 +16,6 @@ import { describeQueuedWork } from '@/services/materials/queuedWork';
 import { useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
-import { FieldFrame, FieldPage } from '../fieldWork/FieldPage';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
 import { MaterialUseSheet } from './forms/MaterialUseSheet';
@@ -34,16 +33,11 @@ export function MaterialeScreen() {
   return key ? <Materials key={key} /> : <SessionNeeded />;
 }
 
-function Header() {
-  const { copy } = useMobileCopy();
-  return <ScreenHeader title={copy('Materiale')} />;
-}
-
 function SessionNeeded() {
   const { copy } = useMobileCopy();
   const isLoading = useAuthStore((state) => state.isLoading);
   return (
-    <FieldPage header={<Header />}>
+    <Page title={copy('Materiale')}>
       {isLoading ? (
         <ActivityIndicator accessibilityLabel={copy('Se verifică…')} color={GN_ACCENTS.lime} size="large" />
       ) : (
@@ -55,7 +49,7 @@ function SessionNeeded() {
           <Button label={copy('Autentificare')} onPress={() => router.replace('/(auth)/login')} />
         </View>
       )}
-    </FieldPage>
+    </Page>
   );
 }
 
@@ -124,8 +118,8 @@ function Materials() {
   );
   return (
     <>
-      <FieldFrame
-        header={<Header />}
+      <PageFrame
+        title={copy('Materiale')}
         message={receipt.error && !receipt.request ? { kind: 'error', text: receipt.error } : null}
       >
         <ApproveRequestsSection
@@ -137,7 +131,7 @@ function Materials() {
           }
           refreshKey={refreshes}
         />
-      </FieldFrame>
+      </PageFrame>
       <RequestSheet {...requestProps} visible={isFocused && requestProps.isOpen} onClose={screen.closeSheet} />
       <MaterialUseSheet {...useProps} visible={isFocused && useProps.isOpen} onClose={screen.closeSheet} />
       <ReceiptSheet form={receipt} isShown={isFocused} />

@@ -1,11 +1,10 @@
 import { router } from 'expo-router';
 import { Fragment } from 'react';
-import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Icon } from '@/components/Icon';
+import { Page } from '@/components/Page';
 import { LARGE_FONT_SCALE } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { FontScaleText } from '@/components/text';
@@ -39,7 +38,6 @@ async function markAllRead(): Promise<void> {
 function NotificationFeed() {
   const { copy } = useMobileCopy();
   const { t } = useTranslation();
-  const { top, bottom } = useSafeAreaInsets();
   const { items, wasFed } = useNotificationFeed();
   const { state } = useMobileSessionBootstrap();
   const isAwaited = state === 'loading' || state === 'ready';
@@ -57,23 +55,20 @@ function NotificationFeed() {
     </Pressable>
   );
   return (
-    <View style={[styles.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Notificări')}>{!isLarge && readAll}</ScreenHeader>
-      <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>
-        <MessagesShortcut />
-        <FontScaleText style={styles.subtitle}>{t('workerScreens.inboxSubtitle')}</FontScaleText>
-        <AuroraRule />
-        {items.length === 0 && wasFed && <NothingYet />}
-        {items.length === 0 && !wasFed && (
-          <FontScaleText style={[styles.muted, styles.centred]}>
-            {copy(isAwaited ? 'Se încarcă notificările…' : 'Notificările nu pot fi actualizate acum.')}
-          </FontScaleText>
-        )}
-        {isLarge && readAll}
-        <Section title={copy('Nou')} count={unread.length} items={unread} />
-        <Section title={copy('Mai devreme')} items={earlier} />
-      </ScrollView>
-    </View>
+    <Page title={copy('Notificări')} action={!isLarge && readAll}>
+      <MessagesShortcut />
+      <FontScaleText style={styles.subtitle}>{t('workerScreens.inboxSubtitle')}</FontScaleText>
+      <AuroraRule />
+      {items.length === 0 && wasFed && <NothingYet />}
+      {items.length === 0 && !wasFed && (
+        <FontScaleText style={[styles.muted, styles.centred]}>
+          {copy(isAwaited ? 'Se încarcă notificările…' : 'Notificările nu pot fi actualizate acum.')}
+        </FontScaleText>
+      )}
+      {isLarge && readAll}
+      <Section title={copy('Nou')} count={unread.length} items={unread} />
+      <Section title={copy('Mai devreme')} items={earlier} />
+    </Page>
   );
 }
 
@@ -133,11 +128,9 @@ function Section({ title, count, items }: { title: string; count?: number; items
 const semibold = { fontFamily: FONTS.semibold, fontWeight: '600', color: INK_SURFACES.text } as const;
 
 const styles = StyleSheet.create({
-  page: { flex: 1, backgroundColor: INK_SURFACES.pageBg },
   pressed: { opacity: 0.7 },
   readAll: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 48, paddingHorizontal: 4 },
   readAllLabel: { ...semibold, fontSize: 15, lineHeight: 20 },
-  content: { paddingHorizontal: 20, gap: 16 },
   messages: {
     flexDirection: 'row',
     alignItems: 'center',

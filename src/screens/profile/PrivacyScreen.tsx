@@ -1,12 +1,9 @@
-import { useContext } from 'react';
-import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { StyleSheet, View } from 'react-native';
 import { Heading } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
@@ -14,7 +11,7 @@ import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
-import { getWorkerTabBarHeight, TopBannerOffsetContext } from '../tabs/tabMetrics';
+import { TabPage } from '../tabs/ToolPage';
 import { ConsentCard } from './ConsentCard';
 import { MenuCard } from './Menu';
 
@@ -55,40 +52,32 @@ export function PrivacyScreen() {
 
 function PrivacyScreenContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
-  const { fontScale } = useWindowDimensions();
-  const bannerOffset = useContext(TopBannerOffsetContext);
   return (
-    <View style={[layout.page, { paddingTop: top + bannerOffset }]}>
-      <ScreenHeader title={copy('Confidențialitate')} />
-      <ScrollView
-        contentContainerStyle={[styles.content, { paddingBottom: getWorkerTabBarHeight(fontScale, bottom) + 24 }]}
-      >
-        <View style={layout.row}>
-          <Icon name="shield-checkmark-outline" size={34} color={GN_ACCENTS.steel} />
-          <View style={layout.grow}>
-            <Heading text={copy('Datele tale, pe scurt')} />
-            <CopyText style={type.small}>Salvat pe telefon nu înseamnă primit sau aprobat de firmă.</CopyText>
-          </View>
+    <TabPage title={copy('Confidențialitate')}>
+      <View style={layout.row}>
+        <Icon name="shield-checkmark-outline" size={34} color={GN_ACCENTS.steel} />
+        <View style={layout.grow}>
+          <Heading text={copy('Datele tale, pe scurt')} />
+          <CopyText style={type.small}>Salvat pe telefon nu înseamnă primit sau aprobat de firmă.</CopyText>
         </View>
+      </View>
+      <MenuCard>
+        <Facts facts={WHERE_DATA_LIVE} />
+        <TextLink
+          label={copy('Vezi starea pontajului')}
+          iconAfter="arrow-forward"
+          onPress={() => openScreen('/(tabs)/pontaj')}
+        />
+      </MenuCard>
+      <ConsentCard />
+      <NoticeCard />
+      <View>
+        <SectionLabel title={copy('Drepturile tale')} />
         <MenuCard>
-          <Facts facts={WHERE_DATA_LIVE} />
-          <TextLink
-            label={copy('Vezi starea pontajului')}
-            iconAfter="arrow-forward"
-            onPress={() => openScreen('/(tabs)/pontaj')}
-          />
+          <Facts facts={RIGHTS} />
         </MenuCard>
-        <ConsentCard />
-        <NoticeCard />
-        <View>
-          <SectionLabel title={copy('Drepturile tale')} />
-          <MenuCard>
-            <Facts facts={RIGHTS} />
-          </MenuCard>
-        </View>
-      </ScrollView>
-    </View>
+      </View>
+    </TabPage>
   );
 }
 
@@ -130,6 +119,5 @@ function NoticeCard() {
 }
 
 const styles = StyleSheet.create({
-  content: { gap: 14, paddingHorizontal: 18, paddingTop: 8 },
   notice: { gap: 6 },
 });

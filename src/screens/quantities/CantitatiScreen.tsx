@@ -1,13 +1,12 @@
 import { type ReactNode, useRef } from 'react';
-import { ActivityIndicator, KeyboardAvoidingView, ScrollView, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, type ScrollView, View } from 'react-native';
 import { Banner, Choices, fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
+import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { SectionLabel } from '@/components/SectionLabel';
 import { TextLink } from '@/components/TextLink';
-import { FontScaleText } from '@/components/text';
+import { CopyText, FontScaleText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { CHIEFS_ONLY, dayWords, quantityWords, waitingOnPhoneWords } from '@/services/worksiteQuantities/quantityRules';
@@ -39,26 +38,18 @@ const WHEN = {
 /** Only a site chief records quantities, and each chief has a screen of his own. */
 export function CantitatiScreen() {
   const { copy } = useMobileCopy();
-  const { top } = useSafeAreaInsets();
   const { key } = useWorkerSession();
   const isChief = useAuthStore(({ user }) => user?.role === 'sef_santier');
+  if (key && isChief) return <Quantities key={key} />;
   return (
-    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Cantități')} />
-      {key && isChief ? (
-        <Quantities key={key} />
-      ) : (
-        <FontScaleText style={[type.muted, fieldLayout.page]}>
-          {copy(key ? CHIEFS_ONLY : 'Intră în cont pentru a trece cantități.')}
-        </FontScaleText>
-      )}
-    </KeyboardAvoidingView>
+    <Page title={copy('Cantități')}>
+      <CopyText style={type.muted}>{key ? CHIEFS_ONLY : 'Intră în cont pentru a trece cantități.'}</CopyText>
+    </Page>
   );
 }
 
 function Quantities() {
   const { copy } = useMobileCopy();
-  const { bottom } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
   const { sites, sitesState, site, phoneRows } = screen;
@@ -66,11 +57,7 @@ function Quantities() {
   const refused = screen.assessment ? [] : phoneRows.filter(({ state }) => state === 'rejected').slice(0, MOST_AHEAD);
   const others = phoneRows.filter((row) => !refused.includes(row));
   return (
-    <ScrollView
-      ref={page}
-      keyboardShouldPersistTaps="handled"
-      contentContainerStyle={[fieldLayout.page, { paddingBottom: bottom + 24 }]}
-    >
+    <Page title={copy('Cantități')} pageRef={page}>
       <QueueBanner screen={screen} />
       <UnreadableBanner screen={screen} />
       {sites.length > 0 || sitesState === 'ready' ? (
@@ -102,7 +89,7 @@ function Quantities() {
         </View>
       )}
       <Month screen={screen} />
-    </ScrollView>
+    </Page>
   );
 }
 

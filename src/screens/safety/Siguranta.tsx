@@ -1,17 +1,15 @@
 import { router } from 'expo-router';
 import { ActivityIndicator, View } from 'react-native';
-import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
+import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
-import { FieldPage } from '../fieldWork/FieldPage';
 import { SafetyFailure, SafetyQueryBoundary } from './SafetyQueryBoundary';
 import { SiteRequirements } from './SiteRequirements';
 import { handoverWords, type RecordWords, trainingWords, type WorkerSafetyRecords } from './safetyRecords';
@@ -23,17 +21,13 @@ export function Siguranta() {
   const { t } = useTranslation();
   const { key } = useWorkerSession();
   return (
-    <FieldPage header={<ScreenHeader title={copy('Siguranța mea')} />}>
-      <View style={fieldLayout.group}>
-        <FontScaleText style={type.muted}>{t('workerScreens.safetySubtitle')}</FontScaleText>
-        <AuroraRule />
-      </View>
+    <Page title={copy('Siguranța mea')} subtitle={t('workerScreens.safetySubtitle')}>
       {key ? (
         <SafetyQueryBoundary key={key}>{(retry) => <SafetyContent retry={retry} />}</SafetyQueryBoundary>
       ) : (
         <CopyText style={type.body}>Autentifică-te pentru a vedea propriile înregistrări SSM și EIP.</CopyText>
       )}
-    </FieldPage>
+    </Page>
   );
 }
 

@@ -1,15 +1,14 @@
 import { router } from 'expo-router';
 import { type ReactNode, useEffect, useState } from 'react';
-import { ActivityIndicator, ScrollView, StyleSheet, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { http } from '#platform/http';
 import { share } from '#platform/share';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { SavedSignature } from '@/components/FingerSignaturePad';
 import { Heading } from '@/components/Heading';
+import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
@@ -36,7 +35,6 @@ export function NoticeDocumentScreen() {
 /** The worker's own copy of the notice that he has confirmed. */
 function NoticeDocumentContent() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
   const { answer, errorText, load } = useWorkerNotice('Documentul nu s-a putut deschide.');
 
   let content: ReactNode = <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.busy} />;
@@ -58,12 +56,7 @@ function NoticeDocumentContent() {
       </View>
     );
   }
-  return (
-    <View style={[layout.page, { paddingTop: top }]}>
-      <ScreenHeader title={copy('Documentele mele')} />
-      <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}>{content}</ScrollView>
-    </View>
-  );
+  return <Page title={copy('Documentele mele')}>{content}</Page>;
 }
 
 interface AcknowledgedNoticeProps {
@@ -125,7 +118,6 @@ function useSignature(url: string | null, isCurrent: () => boolean): string | nu
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 20, paddingHorizontal: 16, paddingTop: 8 },
   busy: { marginTop: 48 },
   card: { gap: 14 },
 });

@@ -2,9 +2,21 @@ import { type ReactElement, type ReactNode, useContext } from 'react';
 import { type RefreshControlProps, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { PageTitle } from '@/components/Heading';
+import { Page, type PageProps } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { getWorkerTabBarHeight, TopBannerOffsetContext } from './tabMetrics';
+
+/** A page that lies within the tabs: it ends above their bar. */
+export function TabPage(page: PageProps) {
+  const { bottom } = useSafeAreaInsets();
+  const paddingBottom = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom) + 24;
+  return (
+    <View style={[layout.page, { paddingTop: useContext(TopBannerOffsetContext) }]}>
+      <Page contentContainerStyle={{ paddingBottom }} {...page} />
+    </View>
+  );
+}
 
 interface ToolPageProps {
   testID: string;

@@ -3,9 +3,10 @@ import { KeyboardAvoidingView, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
-import { AlertText, chatLayout, IconControl, MessageInput } from '@/components/conversations/pieces';
+import { AlertText, chatLayout, MessageInput } from '@/components/conversations/pieces';
 import { goBack } from '@/components/goBack';
 import { layout, type } from '@/components/pageStyles';
+import { BackButton } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
@@ -77,7 +78,7 @@ function TeamHeader({ team, teamPage, isSending, openTeam }: TeamChatState) {
   useBackKeyWhile(true, () => isSending || leave());
   return (
     <View style={chatLayout.header}>
-      <IconControl icon="chevron-back" accessibilityLabel={copy('Înapoi')} disabled={isSending} onPress={leave} />
+      <BackButton disabled={isSending} onPress={leave} />
       <View style={layout.grow}>
         <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
           {team ? team.title || teamPage?.title || copy('Echipa') : copy('Echipele mele')}

@@ -6,7 +6,7 @@ import { Banner, type DetailMessage } from '@/components/fieldWork/pieces';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
 import { CentredNotice } from '@/components/hours/CentredNotice';
 import { Icon } from '@/components/Icon';
-import { ScreenHeader } from '@/components/ScreenHeader';
+import { Page, type PageProps } from '@/components/Page';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import type { FieldSubjectType } from '@/database/mobileAgentV1';
 import { useReadOnSight } from '@/hooks/useReadOnSight';
@@ -14,7 +14,6 @@ import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS, fieldSubjectStatus, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { oneParam, subjectTypeParam } from '../../routeParams';
-import { FieldPage } from '../FieldPage';
 import { EquipmentPanel } from './EquipmentPanel';
 import { IssuePanel } from './IssuePanel';
 import { SubjectFacts, SubjectHead, WaysOn } from './SubjectParts';
@@ -48,13 +47,13 @@ function Subject(asked: AskedSubject) {
 
   if (detail.state !== 'ready') {
     return (
-      <FieldPage header={<Header />}>
+      <SubjectPage>
         {detail.state === 'loading' ? (
           <ActivityIndicator color={TONES.blue.base} size="large" />
         ) : (
           <TaskPendingStatus state="error" onCheck={detail.reloadSubject} />
         )}
-      </FieldPage>
+      </SubjectPage>
     );
   }
   const isTask = subjectType === 'task';
@@ -68,8 +67,8 @@ function Subject(asked: AskedSubject) {
 
   const isToldAtTop = isTask && message?.kind !== 'error';
   return (
-    <FieldPage
-      header={<Header subjectType={subjectType} />}
+    <SubjectPage
+      subjectType={subjectType}
       message={isToldAtTop ? null : message}
       answeredAtTop={isToldAtTop ? message : null}
     >
@@ -88,18 +87,15 @@ function Subject(asked: AskedSubject) {
       {subjectType === 'issue' && <IssuePanel actions={issue} isBusy={isBusy} issue={snapshot.payload} />}
       {subjectType === 'equipment' && <EquipmentPanel actions={equipment} isBusy={isBusy} />}
       <WaysOn snapshot={snapshot} />
-    </FieldPage>
+    </SubjectPage>
   );
 }
 
-function Header({ subjectType }: { subjectType?: FieldSubjectType }) {
+function SubjectPage({ subjectType, ...page }: Omit<PageProps, 'title'> & { subjectType?: FieldSubjectType }) {
   const { copy } = useMobileCopy();
   const section = FIELD_SUBJECT_SECTIONS.find(({ type }) => type === subjectType);
-  return (
-    <ScreenHeader title={copy(section?.label ?? 'Detaliu')}>
-      <Icon name={section?.icon ?? 'briefcase-outline'} size={24} color={GN_ACCENTS.steel} />
-    </ScreenHeader>
-  );
+  const icon = <Icon name={section?.icon ?? 'briefcase-outline'} size={24} color={GN_ACCENTS.steel} />;
+  return <Page title={copy(section?.label ?? 'Detaliu')} action={icon} {...page} />;
 }
 
 interface InactiveProps {
@@ -111,13 +107,13 @@ interface InactiveProps {
 function Inactive({ subjectType, message, children }: InactiveProps) {
   const { copy } = useMobileCopy();
   return (
-    <FieldPage header={<Header subjectType={subjectType} />} message={message}>
+    <SubjectPage subjectType={subjectType} message={message}>
       <CentredNotice
         body={copy('Poate fi anulat, reasignat sau încă nesincronizat pe acest telefon.')}
         icon="archive-outline"
         title={copy('Elementul nu mai este activ')}
       />
       {children}
-    </FieldPage>
+    </SubjectPage>
   );
 }

@@ -1,36 +1,32 @@
 import { router } from 'expo-router';
 import { useMemo } from 'react';
-import { RefreshControl, SectionList, View } from 'react-native';
+import { RefreshControl, SectionList } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
-import { WorkerListHeader } from '@/components/list';
-import { layout } from '@/components/pageStyles';
+import { Page, PageFrame } from '@/components/Page';
 import { SectionLabel } from '@/components/SectionLabel';
 import { useMobileCopy } from '@/i18n';
 import { planFieldRows } from '@/services/fieldWork/fieldPlan';
 import { officeTime } from '@/utils/time';
 import { AboveList, BelowList, InPlaceOfList } from './ListParts';
-import { listSubtitle } from './listRules';
 import { SubjectCard } from './SubjectCard';
 import { useFieldList } from './useFieldList';
 
 /** All that the office has handed the worker, as a plan of the day. It opens from the phone's copy. */
 export function TerenScreen() {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
+  const { bottom } = useSafeAreaInsets();
   const screen = useFieldList();
   const sections = useMemo(
     () => planFieldRows(screen.rows, officeTime.now()).map(({ rows, ...section }) => ({ ...section, data: rows })),
     [screen.rows],
   );
-  const title = copy('Lucrări și cereri');
 
   if (!screen.hasSession) {
     return (
-      <View style={[layout.page, { paddingTop: top }]}>
-        <WorkerListHeader subtitle={copy('Sesiunea nu este disponibilă')} title={title} />
+      <Page subtitle={copy('Sesiunea nu este disponibilă')} title={copy('Lucrări și cereri')}>
         <CentredNotice
           body={copy(
             'Ai ieșit din cont pe telefonul ăsta. Cere biroului un link nou; după ce îl deschizi, vezi din nou ce ai de lucru.',
@@ -40,7 +36,7 @@ export function TerenScreen() {
         >
           <Button label={copy('Mergi la intrare')} onPress={() => router.replace('/(auth)/login')} />
         </CentredNotice>
-      </View>
+      </Page>
     );
   }
   const refreshButton = (
@@ -54,10 +50,9 @@ export function TerenScreen() {
     />
   );
   return (
-    <View style={[layout.page, { paddingTop: top }]} testID="field-list">
-      <WorkerListHeader action={refreshButton} subtitle={copy(listSubtitle(screen))} title={title} />
+    <PageFrame action={refreshButton} testID="field-list">
       <SectionList
-        contentContainerStyle={[fieldLayout.page, { gap: 0, paddingBottom: bottom + 24 }]}
+        contentContainerStyle={[fieldLayout.page, { gap: 0, paddingTop: 8, paddingBottom: bottom + 24 }]}
         keyboardShouldPersistTaps="handled"
         keyExtractor={({ subject }) => `${subject.subjectType}:${subject.subjectId}`}
         ListEmptyComponent={<InPlaceOfList screen={screen} />}
@@ -69,6 +64,6 @@ export function TerenScreen() {
         sections={sections}
         stickySectionHeadersEnabled={false}
       />
-    </View>
+    </PageFrame>
   );
 }

@@ -5,13 +5,12 @@ import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { Banner } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
+import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
-import { FieldPage } from '../FieldPage';
 import { ProblemFields } from './ProblemFields';
 import { draftNote, type ReportEntry } from './problemRules';
 import { SiteChooser } from './SiteChooser';
@@ -38,11 +37,11 @@ function ReportForm(entry: ReportEntry) {
   const { copy } = useMobileCopy();
   const form = useProblemForm(entry);
   const { draft } = form;
-  const header = <ScreenHeader onBack={form.leave} title={copy('Raportează problemă')} />;
+  const head = { onBack: form.leave, title: copy('Raportează problemă') };
 
   if (form.isSaved) {
     return (
-      <FieldPage header={header}>
+      <Page {...head}>
         <CentredNotice
           body={copy('Raportul se trimite automat când există internet. Nu trebuie introdus din nou.')}
           icon="checkmark"
@@ -51,7 +50,7 @@ function ReportForm(entry: ReportEntry) {
         >
           <Button label={copy('Înapoi la Munca mea')} onPress={() => router.dismissTo('/teren')} />
         </CentredNotice>
-      </FieldPage>
+      </Page>
     );
   }
   const askToDiscard = () => {
@@ -59,7 +58,7 @@ function ReportForm(entry: ReportEntry) {
     form.askToDiscard(true);
   };
   return (
-    <FieldPage header={header}>
+    <Page {...head}>
       <Banner
         icon={draft.error ? 'alert-circle-outline' : 'phone-portrait-outline'}
         isWarning={!!draft.error}
@@ -102,6 +101,6 @@ function ReportForm(entry: ReportEntry) {
         title={copy('Ștergi ciorna raportului?')}
         visible={form.isAskingToDiscard}
       />
-    </FieldPage>
+    </Page>
   );
 }

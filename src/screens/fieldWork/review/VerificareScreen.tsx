@@ -1,13 +1,12 @@
 import { ActivityIndicator, RefreshControl } from 'react-native';
 import { Banner } from '@/components/fieldWork/pieces';
+import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
-import { FieldPage } from '../FieldPage';
 import { ReviewCard } from './ReviewCard';
 import { useReview } from './useReview';
 
@@ -23,8 +22,8 @@ function ReviewQueue() {
   const { message } = review;
   const { answer: queue, state } = review.queue;
   return (
-    <FieldPage
-      header={<ScreenHeader title={copy('De verificat')} />}
+    <Page
+      title={copy('De verificat')}
       message={message}
       refreshControl={<RefreshControl onRefresh={review.refresh} refreshing={review.isRefreshing} />}
     >
@@ -51,6 +50,6 @@ function ReviewQueue() {
           )}
         </>
       )}
-    </FieldPage>
+    </Page>
   );
 }

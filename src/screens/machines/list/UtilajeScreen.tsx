@@ -1,14 +1,13 @@
 import { router } from 'expo-router';
-import { ScreenHeader } from '@/components/ScreenHeader';
+import { Page } from '@/components/Page';
 import { useMobileCopy } from '@/i18n';
-import { FieldPage } from '../../fieldWork/FieldPage';
 import { SiteMachinesList } from './SiteMachinesList';
 
 export function UtilajeScreen() {
   const { copy } = useMobileCopy();
   return (
-    <FieldPage header={<ScreenHeader title={copy('Utilaje pe șantier')} />}>
+    <Page title={copy('Utilaje pe șantier')}>
       <SiteMachinesList onOpen={(equipmentId) => router.push({ pathname: '/utilaj-sef', params: { equipmentId } })} />
-    </FieldPage>
+    </Page>
   );
 }

@@ -5,8 +5,8 @@ import { Button } from '@/components/Button';
 import { Banner, type DetailMessage, fieldLayout, IconLine } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { DeadlineLines } from '@/components/machines/MachineFacts';
+import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
@@ -14,7 +14,6 @@ import { hasOpenDefect, type SiteMachine } from '@/services/fieldWork/machines/s
 import { machineTitle } from '@/services/fieldWork/machines/wording';
 import { TONES } from '@/theme/ink';
 import { officeTime } from '@/utils/time';
-import { FieldPage } from '../../fieldWork/FieldPage';
 import { DoorFormCard, Doors } from './DoorParts';
 import { handoverWords, placeWords, returnWords } from './machineWords';
 import { PendingBlock } from './PendingBlock';
@@ -30,7 +29,7 @@ const backToList = () => (router.canGoBack() ? router.back() : router.replace('/
 
 export function MachinePage(page: { message?: DetailMessage | null; children: ReactNode }) {
   const { copy } = useMobileCopy();
-  return <FieldPage header={<ScreenHeader onBack={backToList} title={copy('Utilaj')} />} {...page} />;
+  return <Page onBack={backToList} title={copy('Utilaj')} {...page} />;
 }
 
 export function SiteMachineBossPanel({ scope }: { scope: SiteMachineCommandScope }) {

@@ -1,0 +1,77 @@
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { KeyboardAvoidingView, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { GN_ACCENTS } from '@/theme/ink';
+import { type DetailMessage, fieldLayout, MessageBanner } from './fieldWork/pieces';
+import { InkGlow } from './InkGlow';
+import { WorkerListHeader } from './list';
+import { layout } from './pageStyles';
+import { ScreenHeader, type ScreenHeaderProps } from './ScreenHeader';
+
+interface PageFrameProps extends ScreenHeaderProps {
+  /** Stays in view with the header: it answers a press that may be far down the page. */
+  message?: DetailMessage | null;
+  testID?: string;
+  children: ReactNode;
+}
+
+export interface PageProps extends PageFrameProps, Omit<ScrollViewProps, keyof PageFrameProps> {
+  /** With one, the title stands large above it, and both scroll away. */
+  subtitle?: string;
+  /** Each new one brings the top of the page back into view, where it is told what became of a press. */
+  answeredAtTop?: object | null;
+  pageRef?: RefObject<ScrollView | null>;
+}
+
+/** A page that lies on top of another: its way back stays in reach, and its column scrolls. */
+export function Page(props: PageProps) {
+  const { title, subtitle, onBack, backLabel, action, message, testID, answeredAtTop, pageRef, children, ...scroll } =
+    props;
+  const ownRef = useRef<ScrollView>(null);
+  const page = pageRef ?? ownRef;
+  useEffect(() => {
+    if (answeredAtTop) page.current?.scrollTo({ y: 0, animated: false });
+  }, [answeredAtTop, page]);
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <PageFrame title={subtitle ? undefined : title} {...{ onBack, backLabel, action, message, testID }}>
+      <ScrollView
+        ref={page}
+        keyboardShouldPersistTaps="handled"
+        {...scroll}
+        contentContainerStyle={[
+          fieldLayout.page,
+          { paddingTop: 8, paddingBottom: bottom + 32 },
+          scroll.contentContainerStyle,
+        ]}
+      >
+        {!!title && !!subtitle && <WorkerListHeader title={title} subtitle={subtitle} />}
+        {children}
+      </ScrollView>
+    </PageFrame>
+  );
+}
+
+/** For a page whose content scrolls by itself, as a long list does. */
+export function PageFrame({ message, testID, children, ...header }: PageFrameProps) {
+  const { top } = useSafeAreaInsets();
+  return (
+    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID={testID}>
+      <View pointerEvents="none" style={styles.glow}>
+        <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />
+      </View>
+      <ScreenHeader {...header} />
+      {message && (
+        <View style={[fieldLayout.page, styles.message]}>
+          <MessageBanner message={message} />
+        </View>
+      )}
+      {children}
+    </KeyboardAvoidingView>
+  );
+}
+
+const styles = StyleSheet.create({
+  glow: { position: 'absolute', top: 0, left: 0, right: 0, height: 260 },
+  message: { paddingTop: 0, paddingBottom: 8 },
+});
