@@ -36,11 +36,15 @@ function findLostControls(): string[] {
   const controls = [...document.querySelectorAll<HTMLElement>([...roles, 'a', 'input', 'textarea'].join())].filter(
     (control) => isSeen(control) && !control.closest('[aria-hidden=true], [inert]'),
   );
-  return controls.flatMap((control) => {
+  const lost = controls.flatMap((control) => {
     const name = nameOf(control);
     if (!name) return [`a control without a name: ${control.outerHTML.slice(0, 200)}`];
     return isInReach(control) ? [] : [`"${name}" is out of reach`];
   });
+  // The page stands at its last control now.
+  const wayBack = controls.find((control) => nameOf(control) === 'Înapoi');
+  if (wayBack && wayBack.getBoundingClientRect().bottom <= 0) lost.push('the way back has scrolled away');
+  return lost;
 }
 
 test.each([

@@ -9,6 +9,8 @@ import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 const LEAST_HEIGHT = 480;
 
 interface ActionPageProps {
+  /** Stays while the page scrolls. */
+  above?: ReactNode;
   /** The buttons that lead on. */
   actions: ReactNode;
   children: ReactNode;
@@ -16,15 +18,16 @@ interface ActionPageProps {
 }
 
 /** A page whose buttons stay in reach of the thumb, unless they would leave no room for the texts. */
-export function ActionPage({ actions, children, testID }: ActionPageProps) {
+export function ActionPage({ above, actions, children, testID }: ActionPageProps) {
   const { top, bottom } = useSafeAreaInsets();
   const { height, fontScale } = useWindowDimensions();
   const isFixed = height / fontScale >= LEAST_HEIGHT;
   const bar = <View style={[styles.bar, { paddingBottom: bottom + 12 }, isFixed && styles.fixed]}>{actions}</View>;
   return (
-    <View style={layout.page} testID={testID}>
+    <View style={[layout.page, { paddingTop: top }]} testID={testID}>
       <InkGlow color={GN_ACCENTS.steel} intensity={0.12} cx={0.85} cy={0.05} radius={0.3} aspect={1} />
-      <ScrollView contentContainerStyle={[styles.content, { paddingTop: top + 20 }]}>
+      {above}
+      <ScrollView contentContainerStyle={styles.content}>
         {children}
         {!isFixed && bar}
       </ScrollView>
@@ -34,7 +37,7 @@ export function ActionPage({ actions, children, testID }: ActionPageProps) {
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 560, alignSelf: 'center', gap: 16, paddingHorizontal: 20, paddingBottom: 20 },
+  content: { width: '100%', maxWidth: 560, alignSelf: 'center', gap: 16, padding: 20 },
   bar: { gap: 8 },
   fixed: {
     paddingHorizontal: 20,

@@ -138,17 +138,17 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
   }
 
   return (
-    <KeyboardAvoidingView behavior="padding" style={layout.page} testID="firm-notice-screen">
+    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID="firm-notice-screen">
+      <WayBack />
       <ScrollView
         ref={page}
         {...readingEvents}
         keyboardShouldPersistTaps="handled"
         scrollEnabled={!isDrawing}
         scrollEventThrottle={64}
-        contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
+        contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}
         testID="firm-notice-scroll"
       >
-        <WayBack />
         <View style={styles.intro}>
           <FontScaleText style={type.kicker}>{copy('INFORMAREA DESPRE PONTAJ')}</FontScaleText>
           <PageTitle text={firmName} />
@@ -274,7 +274,7 @@ function useReadToEnd() {
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 28, paddingHorizontal: 20 },
+  content: { width: '100%', maxWidth: 640, alignSelf: 'center', gap: 28, paddingHorizontal: 20, paddingTop: 20 },
   intro: { gap: 6 },
   consultation: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
   group: { gap: 10 },

@@ -47,11 +47,9 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
 export function InsteadOfNotice({ children }: { children: ReactNode }) {
   const { top, bottom } = useSafeAreaInsets();
   return (
-    <View style={layout.page} testID="firm-notice-screen">
-      <ScrollView
-        contentContainerStyle={[layout.centre, styles.content, { paddingTop: top + 24, paddingBottom: bottom + 24 }]}
-      >
-        <WayBack />
+    <View style={[layout.page, { paddingTop: top }]} testID="firm-notice-screen">
+      <WayBack />
+      <ScrollView contentContainerStyle={[layout.centre, styles.content, { paddingBottom: bottom + 24 }]}>
         {children}
       </ScrollView>
     </View>
@@ -76,6 +74,6 @@ export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps
 }
 
 const styles = StyleSheet.create({
-  content: { gap: 16, paddingHorizontal: 24 },
+  content: { gap: 16, paddingHorizontal: 24, paddingTop: 24 },
   action: { alignSelf: 'stretch', marginTop: 8 },
 });

@@ -141,8 +141,7 @@ function PermissionsSetupScreenContent() {
   );
 
   return (
-    <ActionPage testID="permissions-screen" actions={actions}>
-      <WayBack />
+    <ActionPage testID="permissions-screen" above={<WayBack />} actions={actions}>
       <View style={styles.intro}>
         <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
         <PageTitle text={copy('Pregătim pontajul')} />

@@ -83,12 +83,12 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
   };
 
   return (
-    <View style={layout.page} testID="tracking-consent-screen">
+    <View style={[layout.page, { paddingTop: top }]} testID="tracking-consent-screen">
+      <WayBack />
       <ScrollView
-        contentContainerStyle={[styles.content, { paddingTop: top + 20, paddingBottom: bottom + 24 }]}
+        contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}
         testID="tracking-consent-scroll"
       >
-        <WayBack />
         <Intro icon="shield-checkmark" title={`${copy('Orele tale,')}\n${copy('pontate corect')}`}>
           <FontScaleText style={[type.muted, type.centred]}>
             <CompanyName />
@@ -184,7 +184,7 @@ function Sight({ icon, color, kicker, text }: { icon: IconName; color: string; k
 }
 
 const styles = StyleSheet.create({
-  content: { width: '100%', maxWidth: 520, alignSelf: 'center', paddingHorizontal: 20, gap: 14 },
+  content: { width: '100%', maxWidth: 520, alignSelf: 'center', paddingHorizontal: 20, paddingTop: 20, gap: 14 },
   card: { gap: 14 },
   benefits: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   benefit: {
