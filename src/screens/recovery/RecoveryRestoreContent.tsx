@@ -1,6 +1,7 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
 import { type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -42,15 +43,7 @@ function RestoreOfOwner({ onBack, onOpenSupport, onOpenHours, active = true }: R
   const isComplete = event?.stage === 'complete';
   return (
     <View style={styles.view}>
-      <Button
-        testID="restore-back"
-        size="sm"
-        variant="ghost"
-        icon="chevron-back"
-        label={copy('Înapoi la copie')}
-        onPress={onBack}
-        style={{ alignSelf: 'flex-start', paddingHorizontal: 0 }}
-      />
+      <TextLink testID="restore-back" iconBefore="chevron-back" label={copy('Înapoi la copie')} onPress={onBack} />
       <StateHeader icon={iconOf(restore)} title={message?.title ?? CHECKING} body={message?.body}>
         {isDisabled && !progress && !!message && <CopyText style={type.small}>{CHECKING}</CopyText>}
       </StateHeader>

@@ -1,10 +1,11 @@
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { formatNumber } from '@/utils/formatters';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
@@ -20,10 +21,7 @@ export function DayDetail({ day, onBack }: { day: ReplayDay; onBack(): void }) {
   return (
     <Appearing duration={300} style={styles.column}>
       <Appearing duration={200} from="right">
-        <Pressable accessibilityRole="button" onPress={onBack} style={[look.beside, styles.back]}>
-          <Icon color={INK_SURFACES.text} name="chevron-back" size={22} />
-          <FontScaleText style={type.strong}>{copy('Înapoi')}</FontScaleText>
-        </Pressable>
+        <TextLink iconBefore="chevron-back" label={copy('Înapoi')} onPress={onBack} />
       </Appearing>
       <Appearing delay={100} from="above">
         <FontScaleText accessibilityRole="header" style={[type.heading, look.day]}>
@@ -115,7 +113,6 @@ function Timeline({ day }: { day: ReplayDay }) {
 
 const styles = StyleSheet.create({
   column: { gap: 12 },
-  back: { minHeight: 48, alignSelf: 'flex-start', paddingRight: 16 },
   tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 12 },
   tile: { minWidth: '45%', flexGrow: 1, gap: 4 },
   named: { gap: 4 },

@@ -3,6 +3,7 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { WorkerListEmpty } from '@/components/list/WorkerList';
 import { layout, type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
@@ -20,7 +21,11 @@ export function SignedDocuments() {
   if (!openId) return <SignedList signed={signed} />;
   return (
     <Column>
-      <Button variant="outline" label={copy('Înapoi la documentele semnate')} onPress={() => signed.open(null)} />
+      <TextLink
+        iconBefore="chevron-back"
+        label={copy('Înapoi la documentele semnate')}
+        onPress={() => signed.open(null)}
+      />
       {opened.state === 'loading' && <Progress />}
       {error !== undefined && <Failure text={documentLoadErrorMessage(error)} onRetry={opened.refresh} />}
       {answer && <SignedCopy key={answer.document.receiptId} {...answer} />}
