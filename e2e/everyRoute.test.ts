@@ -14,7 +14,7 @@ beforeAll(async () => {
   await phone.page.setViewportSize(SMALLEST);
 });
 
-/** Runs in the browser: the controls that say nothing to a screen reader, and those that no finger can come to. */
+/** Runs in the browser: the controls that say nothing to a screen reader, and those that no finger can come to or hit. */
 function findLostControls(): string[] {
   const isSeen = (control: Element) => control.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   const nameOf = (control: HTMLElement) => {
@@ -39,6 +39,8 @@ function findLostControls(): string[] {
   const lost = controls.flatMap((control) => {
     const name = nameOf(control);
     if (!name) return [`a control without a name: ${control.outerHTML.slice(0, 200)}`];
+    const { width, height } = control.getBoundingClientRect();
+    if (Math.min(width, height) < 44) return [`"${name}" is only ${width} × ${height} large`];
     return isInReach(control) ? [] : [`"${name}" is out of reach`];
   });
   // The page stands at its last control now.

@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, Switch, View } from 'react-native';
 import { phoneSettings } from '#platform/phoneSettings';
-import { Icon } from '@/components/Icon';
+import { decorative, Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
@@ -22,26 +22,34 @@ export function SettingsSection({ profile }: { profile: ProfileState }) {
       <LanguageChoice profile={profile} />
       <MenuCard>
         <MenuRow icon="location-outline" title="Confidențialitate GPS" onPress={() => openScreen('/(tabs)/privacy')} />
-        <View style={styles.sounds}>
-          <View style={layout.grow}>
-            <ListRow
-              dark
-              isLast
-              ion="volume-medium-outline"
-              title={copy('Sunete de confirmare')}
-              detail={copy('Un sunet discret la reușită')}
-              detailPlacement="below"
+        {/* The whole row: the switch alone is too small for a finger. */}
+        <Pressable
+          accessibilityRole="switch"
+          accessibilityLabel={copy('Sunete de confirmare')}
+          accessibilityHint={copy('Un sunet discret la reușită')}
+          aria-checked={profile.hasSounds === true}
+          disabled={profile.hasSounds === null}
+          onPress={() => profile.switchSounds(!profile.hasSounds)}
+          style={({ pressed }) => pressed && layout.pressed}
+        >
+          <View {...decorative} pointerEvents="none" style={styles.sounds}>
+            <View style={layout.grow}>
+              <ListRow
+                dark
+                isLast
+                ion="volume-medium-outline"
+                title={copy('Sunete de confirmare')}
+                detail={copy('Un sunet discret la reușită')}
+                detailPlacement="below"
+              />
+            </View>
+            <Switch
+              value={profile.hasSounds === true}
+              {...THUMB}
+              trackColor={{ false: INK_SURFACES.surfaceHair, true: TONES.blue.base }}
             />
           </View>
-          <Switch
-            accessibilityLabel={copy('Sunete de confirmare')}
-            disabled={profile.hasSounds === null}
-            value={profile.hasSounds === true}
-            onValueChange={profile.switchSounds}
-            {...THUMB}
-            trackColor={{ false: INK_SURFACES.surfaceHair, true: TONES.blue.base }}
-          />
-        </View>
+        </Pressable>
         <MenuRow
           icon="notifications-outline"
           title="Setări notificări telefon"

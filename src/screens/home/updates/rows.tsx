@@ -75,9 +75,7 @@ export function HomeWorkRow({ item, state: { pending, open } }: { item: HomeWork
   return (
     <Row head={<IconBadge ion={WORK_ICONS[item.kind]} tone="ink" />} label={label} onPress={() => open(item)}>
       <CopyText style={[look.kicker, styles.when]}>{item.when}</CopyText>
-      <FontScaleText numberOfLines={2} style={type.strong}>
-        {item.title}
-      </FontScaleText>
+      <FontScaleText style={type.strong}>{item.title}</FontScaleText>
       {item.detail !== '' && <FontScaleText style={type.small}>{item.detail}</FontScaleText>}
       <FontScaleText style={[look.label, styles.action]}>{action}</FontScaleText>
       {item.taskId !== undefined && (

@@ -95,9 +95,7 @@ function MachineRow({ row, now, onPress }: { row: SiteMachineRow; now: OfficeMom
     >
       <Icon color={isInTrouble ? TONES.amber.base : GN_ACCENTS.steel} name="construct-outline" size={24} />
       <View style={layout.grow}>
-        <FontScaleText numberOfLines={1} style={type.strong}>
-          {machineTitle(row)}
-        </FontScaleText>
+        <FontScaleText style={type.strong}>{machineTitle(row)}</FontScaleText>
         <FontScaleText style={isInTrouble ? type.warning : type.body}>{state}</FontScaleText>
         <FontScaleText style={type.small}>
           {row.projectName}
