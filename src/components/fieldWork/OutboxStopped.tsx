@@ -82,9 +82,7 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
         <CardHead icon={icon} title={title} state={label} color={color} tint={TONES.amber.tint} />
         <View style={layout.row}>
           <View style={styles.dot} />
-          <FontScaleText numberOfLines={4} style={[type.body, layout.grow]}>
-            {name}
-          </FontScaleText>
+          <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>
           {!!amount && <FontScaleText style={type.strong}>{amount}</FontScaleText>}
         </View>
         <View style={layout.row}>

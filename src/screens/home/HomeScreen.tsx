@@ -3,6 +3,7 @@ import { Platform, ScrollView, StatusBar, useWindowDimensions, View } from 'reac
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
+import { DoorRow } from '@/components/hours/DoorRow';
 import { look } from '@/components/hours/look';
 import { SalaryInkCard } from '@/components/hours/SalaryInkCard';
 import { openScreen } from '@/components/openScreen';
@@ -97,6 +98,15 @@ function HomeScreenContent() {
           </Entering>
           {!hero.isCheckedIn && <EndedHoursCard />}
           <UpdateNotice />
+          {home.refusedCount > 0 && (
+            <DoorRow
+              detail={copy('{{count}} nu s-au trimis', { count: home.refusedCount })}
+              icon="alert-circle-outline"
+              isWaiting
+              route="/teren"
+              title={copy('Lucrări')}
+            />
+          )}
           <HomeUpdatesPanel work={home.work} />
           <DiscrepancyCard onVerify={dispute} visits={home.recordedVisits} />
           {pay && (

@@ -56,7 +56,7 @@ export function useHome() {
     [today, dashboard, isRemembered, visits, localCoverage, runningDayHours, runningDayKey],
   );
 
-  const stopped = useStoppedEntries(!isFocused);
+  const refusedCount = useStoppedEntries(!isFocused).answer?.length ?? 0;
   const { schedule, myProjects: projects } = server;
   const ready = server.state === 'ready';
   const projectName = shiftProjectName(truth.activeSession, projects, todayOfDashboard(dashboard, today).todayEntry);
@@ -82,7 +82,8 @@ export function useHome() {
     account: dashboard,
     visits,
     projectsCount: countProjectsUnderWay(projects),
-    tasksCount: countOpenTasks(server.myTasks) + (stopped.answer?.length ?? 0),
+    refusedCount,
+    tasksCount: countOpenTasks(server.myTasks) + refusedCount,
   };
 }
 
