@@ -62,6 +62,9 @@ describe('a report that was begun in the evening', () => {
     day: { pontajMinutes: null, confirmedMinutes: null, proposedMinutes: null },
   });
 
+  /** Of which earlier day the form has said that it is, from its first drawing on. */
+  let daysShown: unknown[];
+
   /** What the worker has handed in for other tasks, at some hour and in some state. */
   function reportOthers(...reports: [task: string, at: number, workMinutes: number, state?: string][]): void {
     const tasks = reports.map(([subjectId]) => ({
@@ -103,7 +106,12 @@ describe('a report that was begun in the evening', () => {
         { ...owner, form, subject },
         drafts[form] === undefined ? {} : { value: drafts[form], meant },
       );
-    const { result } = renderHook(() => useTaskWork(subject, 'bloc'));
+    daysShown = [];
+    const { result } = renderHook(() => {
+      const work = useTaskWork(subject, 'bloc');
+      daysShown.push(work.hours.earlierDay);
+      return work;
+    });
     await pass(0);
     return result;
   }
@@ -121,6 +129,7 @@ describe('a report that was begun in the evening', () => {
     expect(day.current.hours).toMatchObject({ text: '9:00', meant: { at: at(23) }, value: { workMinutes: 540 } });
     const night = await open(24 + 2, [[22, 4]], note);
     expect(night.current.hours).toMatchObject({ text: '0:37', day: { pontajMinutes: 37 } });
+    expect(daysShown).not.toContain('2026-06-10');
   });
 
   test('keeps them also where its worker has come to the next night since, or came in the afternoon and is still there', async () => {
@@ -157,6 +166,11 @@ describe('a report that was begun in the evening', () => {
       const todays = await open(17, [[7, 9]], {}, { context });
       expect(todays.current.hours).toMatchObject({ text: '3:00', day: { pontajMinutes: 540 } });
     }
+  });
+
+  test('is of the present shift where the phone has learnt since that its clock was a day ahead', async () => {
+    const { current } = await open(17, [[7, 9]], { task_note: 'Gata' }, { begunAt: 41, context: attended(540) });
+    expect(current.hours).toMatchObject({ text: '9:00', earlierDay: null });
   });
 
   test('and was left with an emptied field counts as never touched there, and the next figure is of now', async () => {

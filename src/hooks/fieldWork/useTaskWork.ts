@@ -36,10 +36,10 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
 
   const { companyId, workerId } = useSessionOwner();
   const today = useOfficeToday();
-  const since = Math.min(begun?.at ?? Number.POSITIVE_INFINITY, storedOn?.at ?? officeTime.now());
+  const since = Math.min(...[begun, storedOn].flatMap((one) => one?.at ?? []), officeTime.now());
   const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(since), today]);
   const { answer: known } = useFieldStoreRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, since));
-  const isPresent = (moment: OfficeTime) => known?.isPresent(moment) ?? toRomaniaDateKey(moment) === today;
+  const isPresent = (moment: OfficeTime) => known?.isPresent(moment) ?? toRomaniaDateKey(moment) >= today;
 
   const isUntouched = stored?.text === '' && !(editedAt && isPresent(editedAt));
   const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
@@ -64,8 +64,8 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
     },
     /** Of the whole report: it is about the shift in which the worker began it. */
     meant,
-    /** Its day, where that is not the present one. */
-    earlierDay: earlier && (known?.dayOf(earlier) ?? toRomaniaDateKey(earlier)),
+    /** Its day, where that is not the present one. Undefined until his shifts are read. */
+    earlierDay: earlier && known?.dayOf(earlier),
     areTypedToday: typedOn !== undefined && isPresent(typedOn.at),
     reset: () => setTyped(null),
   };

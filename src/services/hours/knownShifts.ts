@@ -37,7 +37,8 @@ export async function readShifts(around: number): Promise<KnownShifts> {
   const dayOf = (moment: number) => shiftDayOf(moment, shifts);
   return {
     dayOf,
-    isPresent: (moment) => dayOf(moment) === dayOf(officeTime.now()),
+    // What was begun under a clock that was ahead is of no later day.
+    isPresent: (moment) => dayOf(moment) >= dayOf(officeTime.now()),
     visitsWith: (moment) => visits.filter(({ checkIn }) => checkIn && dayOf(checkIn) === dayOf(moment)),
   };
 }
