@@ -60,8 +60,10 @@ export function presentFigure({ days }: WorkerCalendar, present: Present, todayK
     return { hours: present.todayHours || null, label, isCounted: true };
   }
   if (!today) return null;
-  const [label, isCounted] = [currentLabel(today, todayKey), isCounting(today, todayKey)];
-  return { hours: shownHours(today, todayKey), label, isCounted };
+  const isCounted = isCounting(today, todayKey);
+  // The date may hold the end of last night, too.
+  const counted = today.countedHours === null ? null : present.todayHours;
+  return { hours: isCounted ? counted : today.approvedHours, label: currentLabel(today, todayKey), isCounted };
 }
 
 /** Today, until the office has decided on all of it, and a night that still runs. */

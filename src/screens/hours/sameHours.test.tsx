@@ -4,7 +4,7 @@ import type { ContextType, PropsWithChildren } from 'react';
 import { clock } from '#platform/clock';
 import type { WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { findOfflineV2Store, openOfflineV2Database } from '@/database/findLedger';
-import { offlineV2SqliteClient } from '@/database/offlineV2';
+import { type AttendanceHistoryRow, offlineV2SqliteClient } from '@/database/offlineV2';
 import { presentFigure } from '@/screens/calendar/calendarRules';
 import { useCalendarMonth } from '@/screens/calendar/useCalendarMonth';
 import { useHome } from '@/screens/home/useHome';
@@ -21,7 +21,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { BOOTSTRAP_QUERY, type MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { captureSession } from '@/store/signedIn';
 import { monthOfDay } from '@/utils/calendarMonth';
-import { addDaysToKey, romaniaWallTimeToInstant } from '@/utils/romaniaDay';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { workedHours } from '@/utils/workedHours';
 import { useHoursHistory } from './useHoursHistory';
@@ -172,21 +172,40 @@ test('who leaves the site twice a day reads whole hours of today and this week, 
   unmount();
 });
 
-test.each([
-  ['while he is at work', 2, null, 'De ieri · în tură', '4h 0m'],
-  ['and when he has gone home', 9, 8, 'Tura de ieri', '8h 0m'],
-])('on the first of a month the calendar tells the night as home does, %s', async (_, at, hours, label, told) => {
+type Visits = [from: number, hours: number | null][];
+
+test.each<[string, evening: string, Visits, at: number, label: string, told: string]>([
+  ['on the first of a month, while he is at work', '2026-06-30', [[22, null]], 26, 'De ieri · în tură', '4h 0m'],
+  ['on the first of a month, when he has gone home', '2026-06-30', [[22, 8]], 33, 'Tura de ieri', '8h 0m'],
+  [
+    'who was away for an hour after midnight and has come for the next one',
+    '2026-06-09',
+    [
+      [46, null],
+      [26, 4],
+      [22, 3],
+    ],
+    47,
+    'Azi · în tură',
+    '1h 0m',
+  ],
+])('the calendar tells a night as home does, %s', async (_, evening, visits, at, label, told) => {
   signInAs(CARMEN);
-  now = romaniaWallTimeToInstant('2026-07-01', at);
-  const visit = phoneRow('2026-06-30', 22, hours, { ...CARMEN, syncState: 'pending' });
-  const { localEntryId: entryId, checkIn: checkInTs } = visit;
-  ledger.getLatestAttendanceHistoryEntry.mockResolvedValue(visit);
+  const instantOf = (hour: number) => romaniaWallTimeToInstant(evening, hour);
+  now = instantOf(at);
+  const rows = visits.map(([from, hours]) => {
+    const date = toRomaniaDateKey(instantOf(from));
+    return phoneRow(evening, from, hours, { ...CARMEN, date, syncState: 'pending' });
+  });
+  const [latest] = rows as [AttendanceHistoryRow];
+  const { localEntryId: entryId, checkIn: checkInTs, checkOut } = latest;
+  ledger.getLatestAttendanceHistoryEntry.mockResolvedValue(latest);
   ledger.listAttendanceHistory.mockImplementation(async ({ fromDateKey }) => ({
-    rows: [visit].filter(({ date }) => date >= fromDateKey),
+    rows: rows.filter(({ date }) => date >= fromDateKey),
     nextCursor: null,
   }));
-  if (!hours) ledger.getOpenEntryForWorker.mockResolvedValue({ ...visit, entryId, checkInTs, checkOutTs: null });
-  const { result, unmount } = openScreens('2026-07');
+  if (!checkOut) ledger.getOpenEntryForWorker.mockResolvedValue({ ...latest, entryId, checkInTs, checkOutTs: null });
+  const { result, unmount } = openScreens(monthOfDay(toRomaniaDateKey(now)));
   await waitFor(() => {
     const { home, calendar: month } = result.current;
     const figure = presentFigure(month.calendar, month.present, month.todayKey)!;
