@@ -74,12 +74,12 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
   const { copy } = useMobileCopy();
   const { operationId, title, name, amount, canCorrect, words } = action;
   const { label, caption, tone, canRetry } = words ?? outboxWords(action, noun);
-  const color = words?.color ?? TONES.amber.base;
+  const { base, tint } = TONES.amber;
   return (
     <View style={[layout.card, styles.stack]}>
       {/* The buttons stand outside, where a screen reader can reach them. */}
       <View accessible accessibilityLabel={[title, name, label, caption].join('. ')} style={styles.stack}>
-        <CardHead icon={icon} title={title} state={label} color={color} tint={TONES.amber.tint} />
+        <CardHead icon={icon} title={title} state={label} tone={{ base: words?.color ?? base, tint }} />
         <View style={layout.row}>
           <View style={styles.dot} />
           <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>

@@ -37,8 +37,7 @@ export function RequestCard({ request, children }: RequestCardProps) {
         icon="cube-outline"
         title={requestNumber ? copy('Cererea {{number}}', { number: requestNumber }) : copy('Cerere de materiale')}
         state={copy(label)}
-        color={TONES[tone].base}
-        tint={TONES[tone].tint}
+        tone={TONES[tone]}
       />
       <StatusStepper status={status} />
       <View style={layout.row}>

@@ -25,5 +25,4 @@ export const materialSheetStyles = StyleSheet.create({
   hint: { ...type.small, color: INK_SURFACES.textFaint },
   error: { ...type.warning, color: TONES.red.base },
   done: { ...type.warning, color: TONES.green.base },
-  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card },
 });

@@ -10,9 +10,9 @@ import type { QuantityEntry } from '@/services/worksiteQuantities/quantityRuntim
 import { TONES, withOpacity } from '@/theme/ink';
 
 const BADGES = {
-  sent: { text: 'Trimisă', color: TONES.green.base },
-  rejected: { text: 'Refuzată', color: TONES.red.base },
-  pending: { text: 'Pe telefon', color: TONES.amber.base },
+  sent: { text: 'Trimisă', base: TONES.green.base },
+  rejected: { text: 'Refuzată', base: TONES.red.base },
+  pending: { text: 'Pe telefon', base: TONES.amber.base },
 };
 
 function waitingWords({ lastErrorCode, attemptCount }: QuantityEntry): string {
@@ -29,7 +29,7 @@ interface PhoneRowProps {
 export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
   const { copy } = useMobileCopy();
   const { state, photoUris } = row;
-  const { text, color } = BADGES[state];
+  const { text, base } = BADGES[state];
   const count = photoUris.length;
   const quantity = quantityWords(row.quantityDeltaMilli, row.unitLabel, row.unitMultiplier);
   const facts = [
@@ -39,7 +39,7 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
   ];
   return (
     <View testID={`quantity-row-${row.operationKey}`}>
-      <CardHead title={row.lineLabel} state={copy(text)} color={color} tint={withOpacity(color, 0.16)} />
+      <CardHead title={row.lineLabel} state={copy(text)} tone={{ base, tint: withOpacity(base, 0.16) }} />
       <FontScaleText style={type.small}>{facts.filter(Boolean).join(' · ')}</FontScaleText>
       {state === 'pending' && <FontScaleText style={type.small}>{copy(waitingWords(row))}</FontScaleText>}
       {state === 'rejected' && (

@@ -11,7 +11,6 @@ import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { handOverWords } from './equipmentRules';
 import type { EquipmentActions } from './useEquipmentActions';
-import { useReopened } from './useReopened';
 
 interface Props {
   actions: EquipmentActions;
@@ -69,8 +68,7 @@ function PendingHandOver({ actions, isBusy }: Props) {
 
 function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
-  const reopened = useReopened('equipment_usage');
-  const { value, meant, edit } = usage;
+  const { value, meant, edit, reopened } = usage;
   return (
     <View key={reopened} style={card}>
       <Heading text={copy('Notez orele')} />
@@ -93,8 +91,7 @@ function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Pro
 
 function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: Props) {
   const { copy } = useMobileCopy();
-  const reopened = useReopened('equipment_inspection');
-  const { value, meant, edit } = inspection;
+  const { value, meant, edit, reopened } = inspection;
   return (
     <View key={reopened} style={card}>
       <Heading text={copy('Inspecție rapidă')} />
@@ -128,8 +125,7 @@ function Inspection({ actions: { inspection, site, saveInspection }, isBusy }: P
 
 function Defect({ actions: { defect, site, saveDefect }, isBusy }: Props) {
   const { copy } = useMobileCopy();
-  const reopened = useReopened('equipment_defect');
-  const { value, meant, edit } = defect;
+  const { value, meant, edit, reopened } = defect;
   return (
     <View key={reopened} style={card}>
       <Heading text={copy('Raportează un defect')} />

@@ -8,6 +8,7 @@ import { usageAmounts } from '@/services/fieldWork/machines/usage';
 import { toText } from '@/utils/plainData';
 import type { OfficePayload } from '@/utils/time';
 import { custodyOf } from './equipmentRules';
+import { useReopened } from './useReopened';
 import type { SubjectDetail } from './useSubjectDetail';
 
 const HANDED_OVER = {
@@ -67,9 +68,9 @@ export function useEquipmentActions(detail: SubjectDetail) {
     ),
     site,
     taskChoices: tasks.slice(0, TASK_CHOICES_SHOWN),
-    usage,
-    inspection,
-    defect,
+    usage: { ...usage, reopened: useReopened('equipment_usage') },
+    inspection: { ...inspection, reopened: useReopened('equipment_inspection') },
+    defect: { ...defect, reopened: useReopened('equipment_defect') },
     handOver,
     setHandOver,
     showsMore,
