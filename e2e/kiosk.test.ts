@@ -69,15 +69,20 @@ test('a manager makes the phone the kiosk of a site', async () => {
   await button('Mihai Radu').waitFor();
 });
 
-test('three workers check in offline, by card and PIN, with a kill in between', async () => {
+test('the names stay under the finger when the network goes', async () => {
+  const placeOfName = async () => (await button('Mihai Radu').boundingBox())?.y;
+  const before = await placeOfName();
   phone.control.network.disconnect();
   await text('Mod offline').waitFor();
+  expect(await placeOfName()).toBe(before);
+});
+
+test('three workers check in offline, by card and PIN, with a kill in between', async () => {
   await showCard(ion);
   await expectResult('Check-in reușit!');
   await typePin('Mihai', SIX_DIGITS);
   await expectResult('Check-in reușit!');
   await restart();
-  // The banners move the list when they come.
   await text('Mod offline').waitFor();
   await text('2 pontaje nesincronizate').waitFor();
   await typePin('Vasile', '3456');

@@ -29,7 +29,7 @@ const signInLinks = () => {
   return [signInLink(token), `kestrane://invite/${token}`, `kestrane://magic-link?token=${token}`];
 };
 
-/** The banners move the list when they come and go: a tap may miss the name. */
+/** The banner for its manager moves the list when it comes: a tap may miss the name. */
 async function choose(name: string): Promise<void> {
   const keypad = text(/^PIN pentru:/);
   await until(async () => {

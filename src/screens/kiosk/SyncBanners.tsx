@@ -10,6 +10,7 @@ import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { RADII, TONES } from '@/theme/ink';
 import { syncBacklogOf } from './rules';
+import { IS_WIDE } from './styles';
 
 /** Its manager comes to the sign-in form as she comes to her account: nobody else could use it. */
 export function SignInBanner({ onPress }: { onPress: () => void }) {
@@ -31,8 +32,9 @@ export function SyncBanners() {
   const sync = useSyncStatus();
   const isOffline = !usePhoneIsOnline();
   const { review, total, ...counts } = syncBacklogOf(sync);
+  if (!isOffline && total === 0) return null;
   return (
-    <>
+    <View style={styles.banners}>
       {isOffline && (
         <View
           accessible
@@ -70,11 +72,12 @@ export function SyncBanners() {
           )}
         </View>
       )}
-    </>
+    </View>
   );
 }
 
 const styles = StyleSheet.create({
+  banners: { gap: 8, paddingHorizontal: IS_WIDE ? 24 : 16, paddingVertical: 8 },
   banner: { paddingHorizontal: 14, paddingVertical: 10, borderRadius: RADII.badge, backgroundColor: TONES.amber.tint },
   backlog: { flexWrap: 'wrap', backgroundColor: TONES.red.tint },
   /** Where large letters leave them less, the button goes below. */

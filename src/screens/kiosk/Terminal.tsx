@@ -33,9 +33,8 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
       {/* A worker far down a long list finds the keypad without scrolling back. */}
       <ScrollView key={worker?.id} contentContainerStyle={styles.content}>
         <Header presentCount={view.sessions.length} status={view.status} />
-        {/* They make way for the keypad, which must be seen whole. */}
+        {/* It makes way for the keypad, which must be seen whole. */}
         {!worker && <SignInBanner onPress={leave} />}
-        {!worker && <SyncBanners />}
         <View style={styles.panels}>
           <View style={[layout.card, kioskStyles.stack, styles.authentication]}>
             <ModeTabs current={mode} onChoose={switchMode} />
@@ -52,11 +51,12 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
             )}
           </View>
           <View style={[kioskStyles.stack, styles.information]}>
-            {worker && <SyncBanners />}
             <InformationPanel sessions={view.sessions} activity={view.activity} />
           </View>
         </View>
       </ScrollView>
+      {/* In a queue they come and go: above the names they would move them away from the next finger. */}
+      {!worker && <SyncBanners />}
       {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
       {result && <ResultOverlay result={result} passedAt={passedAt} onConfirm={confirm} onDeny={deny} />}
     </>
