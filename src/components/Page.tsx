@@ -15,7 +15,9 @@ interface PageFrameProps extends ScreenHeaderProps {
   children: ReactNode;
 }
 
-export interface PageProps extends PageFrameProps, Omit<ScrollViewProps, keyof PageFrameProps> {
+type Scrolling = Pick<ScrollViewProps, 'contentContainerStyle' | 'keyboardDismissMode' | 'refreshControl'>;
+
+export interface PageProps extends PageFrameProps, Scrolling {
   /** With one, the title stands large above it, and both scroll away. */
   subtitle?: string;
   /** Each new one brings the top of the page back into view, where it is told what became of a press. */
@@ -24,9 +26,17 @@ export interface PageProps extends PageFrameProps, Omit<ScrollViewProps, keyof P
 }
 
 /** A page that lies on top of another: its way back stays in reach, and its column scrolls. */
-export function Page(props: PageProps) {
-  const { title, subtitle, onBack, backLabel, action, message, testID, answeredAtTop, pageRef, children, ...scroll } =
-    props;
+export function Page({
+  title,
+  subtitle,
+  answeredAtTop,
+  pageRef,
+  contentContainerStyle,
+  keyboardDismissMode,
+  refreshControl,
+  children,
+  ...frame
+}: PageProps) {
   const ownRef = useRef<ScrollView>(null);
   const page = pageRef ?? ownRef;
   useEffect(() => {
@@ -34,16 +44,13 @@ export function Page(props: PageProps) {
   }, [answeredAtTop, page]);
   const { bottom } = useSafeAreaInsets();
   return (
-    <PageFrame title={subtitle ? undefined : title} {...{ onBack, backLabel, action, message, testID }}>
+    <PageFrame title={subtitle ? undefined : title} {...frame}>
       <ScrollView
         ref={page}
         keyboardShouldPersistTaps="handled"
-        {...scroll}
-        contentContainerStyle={[
-          fieldLayout.page,
-          { paddingTop: 8, paddingBottom: bottom + 32 },
-          scroll.contentContainerStyle,
-        ]}
+        keyboardDismissMode={keyboardDismissMode}
+        refreshControl={refreshControl}
+        contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }, contentContainerStyle]}
       >
         {!!title && !!subtitle && <WorkerListHeader title={title} subtitle={subtitle} />}
         {children}

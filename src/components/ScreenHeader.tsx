@@ -14,24 +14,34 @@ export const HEADER_HEIGHT = 60;
 export interface ScreenHeaderProps {
   /** None where it stands large at the top of what scrolls. */
   title?: string;
+  /** Below the title. */
+  detail?: string;
   /** The phone's Back key does the same. */
   onBack?: () => void;
   /** Under the arrow, where it leads to a named place. */
   backLabel?: string;
+  /** Nobody leaves while something is sent from here. */
+  isSending?: boolean;
   /** At the right. */
   action?: ReactNode;
 }
 
 /** The way back and the name of a page that lies on top of another. It stays while the page scrolls. */
-export function ScreenHeader({ title, onBack = goBack, backLabel, action }: ScreenHeaderProps) {
-  useBackKeyWhile(true, onBack);
+export function ScreenHeader({ title, detail, onBack = goBack, backLabel, isSending, action }: ScreenHeaderProps) {
+  useBackKeyWhile(true, () => isSending || onBack());
   return (
     <View style={styles.header}>
-      <BackButton label={backLabel} onPress={onBack} />
+      <BackButton disabled={isSending} label={backLabel} onPress={onBack} />
       <View style={layout.grow}>
+        {/* It stands still above the page, and must leave it some room. */}
         {!!title && (
-          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.6} style={[type.heading, styles.title]}>
+          <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.2} style={[type.heading, styles.title]}>
             {title}
+          </FontScaleText>
+        )}
+        {!!detail && (
+          <FontScaleText maxFontSizeMultiplier={1.4} style={type.small}>
+            {detail}
           </FontScaleText>
         )}
       </View>
@@ -62,6 +72,7 @@ const styles = StyleSheet.create({
     minHeight: HEADER_HEIGHT,
     paddingLeft: 8,
     paddingRight: 20,
+    paddingVertical: 6,
   },
   title: { fontSize: 21, lineHeight: 28 },
 });

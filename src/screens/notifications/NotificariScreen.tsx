@@ -2,6 +2,7 @@ import { router } from 'expo-router';
 import { Fragment } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
+import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { Page } from '@/components/Page';
 import { LARGE_FONT_SCALE } from '@/components/pageStyles';
@@ -45,14 +46,13 @@ function NotificationFeed() {
   const earlier = items.filter(({ read }) => read);
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
   const readAll = unread.length > 0 && (
-    <Pressable
-      accessibilityRole="button"
+    <Button
+      size="sm"
+      variant="outline"
+      icon="checkmark-done"
+      label={copy('Toate citite')}
       onPress={() => void markAllRead()}
-      style={({ pressed }) => [styles.readAll, pressed && styles.pressed]}
-    >
-      <Icon name="checkmark-done" size={20} color={INK_SURFACES.text} />
-      <FontScaleText style={styles.readAllLabel}>{copy('Toate citite')}</FontScaleText>
-    </Pressable>
+    />
   );
   return (
     <Page title={copy('Notificări')} action={!isLarge && readAll}>
@@ -129,8 +129,6 @@ const semibold = { fontFamily: FONTS.semibold, fontWeight: '600', color: INK_SUR
 
 const styles = StyleSheet.create({
   pressed: { opacity: 0.7 },
-  readAll: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 48, paddingHorizontal: 4 },
-  readAllLabel: { ...semibold, fontSize: 15, lineHeight: 20 },
   messages: {
     flexDirection: 'row',
     alignItems: 'center',

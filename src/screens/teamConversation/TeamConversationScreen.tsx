@@ -1,19 +1,17 @@
 import { useLocalSearchParams } from 'expo-router';
-import { KeyboardAvoidingView, View } from 'react-native';
+import { View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { AlertText, chatLayout, MessageInput } from '@/components/conversations/pieces';
-import { goBack } from '@/components/goBack';
+import { PageFrame } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
-import { BackButton } from '@/components/ScreenHeader';
-import { CopyText, FontScaleText } from '@/components/text';
-import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
+import { CopyText } from '@/components/text';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { oneParam } from '../routeParams';
 import { TeamList } from './TeamList';
-import { type TeamChatState, useTeamChat } from './useTeamChat';
+import { useTeamChat } from './useTeamChat';
 
 export function TeamConversationScreen() {
   const { key } = useWorkerSession();
@@ -30,11 +28,21 @@ export function TeamConversationScreen() {
 
 function TeamChat({ teamId }: { teamId: string | undefined }) {
   const { copy } = useMobileCopy();
-  const { top, bottom } = useSafeAreaInsets();
+  const { bottom } = useSafeAreaInsets();
   const chat = useTeamChat(teamId);
+  const { team, teamPage } = chat;
   return (
-    <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID="team-screen">
-      <TeamHeader {...chat} />
+    <PageFrame
+      title={team ? team.title || teamPage?.title || copy('Echipa') : copy('Echipele mele')}
+      detail={
+        teamPage
+          ? copy('{{count}} membri · grup comun', { count: teamPage.memberCount })
+          : copy('Conversații cu oamenii din echipă')
+      }
+      isSending={chat.isSending}
+      onBack={team ? () => chat.openTeam(null) : undefined}
+      testID="team-screen"
+    >
       <AuroraRule />
       {!chat.isConnected && (
         <View style={chatLayout.composer}>
@@ -68,27 +76,6 @@ function TeamChat({ teamId }: { teamId: string | undefined }) {
           </View>
         )}
       </View>
-    </KeyboardAvoidingView>
-  );
-}
-
-function TeamHeader({ team, teamPage, isSending, openTeam }: TeamChatState) {
-  const { copy } = useMobileCopy();
-  const leave = team ? () => openTeam(null) : goBack;
-  useBackKeyWhile(true, () => isSending || leave());
-  return (
-    <View style={chatLayout.header}>
-      <BackButton disabled={isSending} onPress={leave} />
-      <View style={layout.grow}>
-        <FontScaleText accessibilityRole="header" numberOfLines={1} style={type.heading}>
-          {team ? team.title || teamPage?.title || copy('Echipa') : copy('Echipele mele')}
-        </FontScaleText>
-        <FontScaleText style={type.small}>
-          {teamPage
-            ? copy('{{count}} membri · grup comun', { count: teamPage.memberCount })
-            : copy('Conversații cu oamenii din echipă')}
-        </FontScaleText>
-      </View>
-    </View>
+    </PageFrame>
   );
 }

@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
+import { IconControl } from '@/components/IconControl';
 import { Page, PageFrame } from '@/components/Page';
 import { SectionLabel } from '@/components/SectionLabel';
 import { useMobileCopy } from '@/i18n';
@@ -40,13 +41,11 @@ export function TerenScreen() {
     );
   }
   const refreshButton = (
-    <Button
+    <IconControl
       accessibilityLabel={copy('Actualizează')}
       icon="refresh"
       isBusy={screen.isBusy}
       onPress={screen.refresh}
-      size="sm"
-      variant="ghost"
     />
   );
   return (
