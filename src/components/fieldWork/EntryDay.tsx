@@ -16,28 +16,24 @@ interface EntryDayProps {
   meant: Meant | undefined;
   /** Where the machine of the form is now. Other forms show their site by themselves. */
   site?: string | null;
-  /** Of a report, which counts for a shift: that of an earlier one. Anything else has the calendar's date. */
-  earlierDay?: string | null;
   onToday(): void;
 }
 
-/** The date of an entry that was begun on an earlier day. After midnight the day of his shift is still today. */
-function useEarlierDate(meant: Meant | undefined): string | null {
+/** An entry has the calendar's date. After midnight the day of his shift is still today. */
+export function EntryDay({ meant, ...form }: EntryDayProps) {
   const { companyId, workerId } = useSessionOwner();
   const today = useOfficeToday();
-  const date = meant ? toRomaniaDateKey(meant.at) : today;
-  const key = date < today ? JSON.stringify([companyId, workerId, meant!.at, today]) : null;
+  const date = toRomaniaDateKey(meant?.at);
+  const key = meant && date < today ? JSON.stringify([companyId, workerId, meant.at, today]) : null;
   const { answer: shifts } = useRead(key, () => readShifts(meant!.at), { follow: onForeground });
-  return shifts && !shifts.isPresent(meant!.at) ? date : null;
+  return <MeantDay {...form} earlierDay={shifts && !shifts.isPresent(meant!.at) ? date : null} meant={meant} />;
 }
 
 /** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
-export function EntryDay({ meant, site, onToday, ...ofReport }: EntryDayProps) {
+export function MeantDay({ meant, site, earlierDay, onToday }: EntryDayProps & { earlierDay: string | null }) {
   const { copy } = useMobileCopy();
   const nameOfSite = useSiteNames();
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;
-  const earlierDate = useEarlierDate(ofReport.earlierDay === undefined ? meant : undefined);
-  const { earlierDay = earlierDate } = ofReport;
   if (!meant || !(earlierDay || meant.corrects || earlierSite)) return null;
   const day = formatRomaniaDay(earlierDay ?? toRomaniaDateKey(meant.at));
   const ofToday = earlierDay ? 'E de azi' : 'E de pe șantierul nou';

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { readTaskFieldContext, type TaskHours } from '@/services/fieldWork/tasks/taskContext';
+import { readTaskFieldContext, type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
 import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import { useMinuteClock } from '../hours/useMinuteClock';
 import { useFocusedRun } from '../useFocusedRun';
@@ -10,8 +10,8 @@ const FRESH_MS = 5 * 60_000;
 
 /**
  * The hours that a task's context came with, read again while its screen is in front: they are proposed for the report.
- * Null when the phone comes out of the pocket after a while, until they are known anew: they may be the morning's. A
- * photo taken in between does not count as a while.
+ * Unknown when the phone comes out of the pocket after a while, until they are read anew: they may be the morning's. A
+ * photo taken in between does not count as a while. Null for a task that has never told any.
  */
 export function useDayHours(taskId: string | null, ofContext: TaskHours | null): TaskHours | null {
   const { session } = useWorkerSession();
@@ -38,5 +38,5 @@ export function useDayHours(taskId: string | null, ofContext: TaskHours | null):
     fresh.current = startWait(FRESH_MS);
     setNewer({ than: ofContext, hours: context.hours });
   });
-  return newer?.than === ofContext ? newer.hours : ofContext;
+  return (newer?.than === ofContext ? newer.hours : ofContext) ?? (fresh.current && UNKNOWN_DAY);
 }

@@ -6,10 +6,11 @@ import { type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskCont
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { type OfficeTime, officeTime } from '@/utils/time';
+import { officeTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
 import { useSessionOwner } from '../useSessionOwner';
+import { useStateOf } from '../useStateOf';
 import { useOfficeToday } from '../useTicking';
 import { useDayHours } from './useDayHours';
 import { useFieldStoreRead } from './useFieldStoreRead';
@@ -21,33 +22,27 @@ import { useTaskFieldContext } from './useTaskFieldContext';
 import { useTaskSteps } from './useTaskSteps';
 
 /**
- * The context comes and goes with every read. A field that the worker has typed in stays, and so do its hours. One that he
- * has emptied stays so under his hands: once he has left it, or its day is over, he has never touched it.
+ * The hours of the shift in which the report was begun. A field that the worker has typed in stays, and so do its hours. One
+ * that he has emptied stays so under his hands: once he has left it, or its day is over, he has never touched it.
  */
 function useReportHours(taskId: string | null, projectId: unknown, ofToday: TaskHours | null, begun?: Meant) {
-  const [hasDay, setHasDay] = useState(false);
-  if (ofToday && !hasDay) setHasDay(true);
   const [stored, setTyped, storedOn] = useEntered<{ text: string; day: TaskHours | null } | null>(
     'task_hours',
     taskId,
     null,
   );
-  const [editedAt, setEditedAt] = useState<OfficeTime>();
-
   const { companyId, workerId } = useSessionOwner();
   const today = useOfficeToday();
-  const since = Math.min(...[begun, storedOn].flatMap((one) => one?.at ?? []), officeTime.now());
-  const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(since), today]);
-  const { answer: known } = useFieldStoreRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, since));
-  const isPresent = (moment: OfficeTime) => known?.isPresent(moment) ?? toRomaniaDateKey(moment) >= today;
-
-  const isUntouched = stored?.text === '' && !(editedAt && isPresent(editedAt));
+  const [isInHand, setInHand] = useStateOf(today, false);
+  const isUntouched = stored?.text === '' && !isInHand;
   const [typed, typedOn] = isUntouched ? [null, undefined] : [stored, storedOn];
+
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
-  const earlier = meant && !isPresent(meant.at) ? meant.at : null;
-  const ofShift = known ? known.hoursOf(earlier, ofToday) : earlier === null ? ofToday : null;
-  const ofContext = ofShift ?? (hasDay ? UNKNOWN_DAY : null);
-  const day = typed ? typed.day && (ofContext ?? typed.day) : ofContext;
+  const at = Math.min(meant?.at ?? Number.POSITIVE_INFINITY, officeTime.now());
+  const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(at), today]);
+  const { answer: shifts } = useFieldStoreRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, at));
+  const ofShift = shifts ? shifts.hoursOf(at, ofToday) : ofToday && UNKNOWN_DAY;
+  const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
   const text = typed?.text ?? prefilledHours(day);
   return {
     /** Null for the free field, which knows nothing of the day's attendance. */
@@ -59,14 +54,17 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
     type(text: string): void {
       // The next figure is of now.
       if (isUntouched) setTyped(null);
-      setEditedAt(officeTime.now());
+      setInHand(true);
       setTyped({ text, day });
     },
-    /** Of the whole report: it is about the shift in which the worker began it. */
+    /** Of the whole report. */
     meant,
-    /** Its day, where that is not the present one. Undefined until his shifts are read. */
-    earlierDay: earlier && known?.dayOf(earlier),
-    areTypedToday: typedOn !== undefined && isPresent(typedOn.at),
+    /** The day of its shift, where that is not the present one. */
+    earlierDay: !shifts || shifts.isPresent(at) ? null : shifts.dayOf(at),
+    makeTodays(): void {
+      // Those of another day are not today's.
+      if (typedOn && !shifts?.isPresent(typedOn.at)) setTyped(null);
+    },
     reset: () => setTyped(null),
   };
 }
@@ -132,8 +130,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
     hours,
     photos,
     makeTodays(): void {
-      // Those of another day are not today's.
-      if (!hours.areTypedToday) hours.reset();
+      hours.makeTodays();
       setNote('');
       setNote(note);
     },

@@ -330,6 +330,7 @@ test('hours typed into the sheet before the context comes are the ones that are 
   await act(async () => answers[1]!({ plannedStartDay: 0, hours: { pontajMinutes: 480, proposedMinutes: 480 } }));
   await sees('Planificată pe 1 ianuarie.');
   await press('Trimite spre verificare');
+  await waitFor(() => expect(send).toHaveBeenCalled(), PATIENCE);
   expect(send.mock.calls.map(([, args]) => args)).toEqual([
     { taskId: 'zid', sessionToken: 'token-of-bogdan', actualHours: 4.5 },
   ]);

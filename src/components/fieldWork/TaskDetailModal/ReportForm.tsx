@@ -6,7 +6,7 @@ import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
 import { CopyText } from '../../text';
 import { useSheetScroll } from '../../WorkerSheet';
-import { EntryDay } from '../EntryDay';
+import { MeantDay } from '../EntryDay';
 import { LucrareHoursField } from '../lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '../lucrare/LucrarePhotoStrip';
 import { fieldLayout } from '../pieces';
@@ -28,7 +28,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
       <CopyText style={type.small}>
         Acest raport nu aprobă automat lucrarea. Șeful de șantier o verifică înainte de închidere.
       </CopyText>
-      <EntryDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={sheet.makeTodays} />
+      <MeantDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={sheet.makeTodays} />
       <LucrareHoursField
         hours={hours.day}
         isDisabled={isBusy}

@@ -103,7 +103,7 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
       const begunAt = hours.meant && handedIn(hours.meant).at;
-      submit(REPORT, (task) => reportTask(task, report, begunAt, hours.earlierDay !== null), mayGo);
+      submit(REPORT, (task) => reportTask(task, report, begunAt), mayGo);
     },
     close(): void {
       if (!isRunning.current) onClose();

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { EntryDay } from '@/components/fieldWork/EntryDay';
+import { MeantDay } from '@/components/fieldWork/EntryDay';
 import { LucrareBeforeWork } from '@/components/fieldWork/lucrare/LucrareBeforeWork';
 import { LucrareHoursField } from '@/components/fieldWork/lucrare/LucrareHoursField';
 import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoStrip';
@@ -48,7 +48,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   return (
     <>
       {isOpen && <LucrareBeforeWork isDisabled={isBusy} locale={locale} {...actions.beforeWork} />}
-      {isAtWork && <EntryDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={actions.makeTodays} />}
+      {isAtWork && <MeantDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={actions.makeTodays} />}
       {isAtWork && hours.day && (
         <LucrareHoursField
           key={reopened}

@@ -7,7 +7,6 @@ import {
 } from '@/services/mobileAgent/bridge';
 import { areHoursRefused } from '@/utils/officeDecision';
 import type { PlainRecord } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
 import { workedHours } from '@/utils/workedHours';
 import { type TaskHours, UNKNOWN_DAY } from './taskContext';
 
@@ -22,7 +21,8 @@ export interface TaskPlace {
  * what he has told there of other tasks, whether the office has it yet or not.
  */
 export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: number) {
-  const [shifts, reports] = await Promise.all([readShifts(around), listReportsOfOthers({ taskId, projectId })]);
+  const ofOthers = listReportsOfOthers({ taskId, projectId }).catch(() => []);
+  const [shifts, reports] = await Promise.all([readShifts(around), ofOthers]);
 
   function attended(moment: number): number {
     const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
@@ -41,9 +41,9 @@ export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: n
     ...shifts,
     reported,
     /** Of the present shift the office tells them, of an earlier one the visits. */
-    hoursOf(earlier: number | null, ofToday: TaskHours | null): TaskHours | null {
-      const told = earlier === null ? ofToday : { ...UNKNOWN_DAY, proposedMinutes: attended(earlier) };
-      const minutes = reported(earlier ?? officeTime.now());
+    hoursOf(moment: number, ofToday: TaskHours | null): TaskHours | null {
+      const told = shifts.isPresent(moment) ? ofToday : { ...UNKNOWN_DAY, proposedMinutes: attended(moment) };
+      const minutes = reported(moment);
       if (!told || minutes === 0) return told;
       const left = Math.max(0, (told.pontajMinutes ?? told.proposedMinutes ?? 0) - minutes);
       return { ...told, proposedMinutes: Math.min(told.proposedMinutes ?? left, left) };

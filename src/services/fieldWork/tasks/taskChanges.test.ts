@@ -134,7 +134,7 @@ test('what the worker has told of his tasks is known on the phone by the shift, 
   await expect(reportTask(wall, { workMinutes: 360 })).resolves.toEqual({ status: 'canonical' });
   phone.network.disconnect();
   await expect(reportTask(roof, { actualHours: 1 })).resolves.toEqual({ status: 'saved_local' });
-  await expect(reportTask(yard, { workMinutes: 30 }, yesterday, true)).resolves.toEqual({ status: 'behind_steps' });
+  await expect(reportTask(yard, { workMinutes: 30 }, yesterday)).resolves.toEqual({ status: 'behind_steps' });
   expect([await reported(wall.taskId, now), await reported('door', now)]).toEqual([before + 60, before + 420]);
   expect([await reported(yard.taskId, yesterday), await reported('door', yesterday)]).toEqual([0, 30]);
 });

@@ -1,6 +1,7 @@
 import type { MobileAgentWorker } from '@/database/mobileAgentV1';
 import { isRefusedReport, mayWaitBehind, REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { callNow } from '@/services/foundation/callNow';
+import { readShifts } from '@/services/hours/knownShifts';
 import {
   endMobileAgentRelease1TaskEventCall,
   getMobileAgentRelease1FieldSubject,
@@ -56,12 +57,13 @@ export async function readTaskBase(owner: MobileAgentWorker, taskId: string) {
 async function changeTask(
   { session, taskId }: TaskOfWorker,
   online: { name: string; args?: PlainRecord },
-  event: { type: string; payload?: TaskReport; at?: OfficeTime; isOfEarlierShift?: boolean },
+  event: { type: string; payload?: TaskReport; at?: OfficeTime },
 ) {
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
   const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
   // The online call is about the present shift.
-  if (waitsBehindSteps || event.isOfEarlierShift) {
+  const isOfEarlierShift = event.at !== undefined && !(await readShifts(event.at)).isPresent(event.at);
+  if (waitsBehindSteps || isOfEarlierShift) {
     const known = await getMobileAgentRelease1FieldSubject('task', taskId);
     const record = await recordMobileAgentRelease1FieldAction({
       actionType: 'task_event',
@@ -97,11 +99,11 @@ export const startTask = (task: TaskOfWorker) =>
   changeTask(task, { name: 'tasks:startTaskForSession' }, { type: 'started' });
 
 /** `at` is when its worker began to write it. */
-export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTime, isOfEarlierShift = false) {
+export function reportTask(task: TaskOfWorker, report: TaskReport, at?: OfficeTime) {
   const { note: completionNotes, evidenceRefs: completionEvidenceIds, ...hours } = report;
   return changeTask(
     task,
     { name: 'tasks:completeTaskForSession', args: { completionNotes, completionEvidenceIds, ...hours } },
-    { type: REPORT_EVENT, payload: report, at, isOfEarlierShift },
+    { type: REPORT_EVENT, payload: report, at },
   );
 }
