@@ -160,6 +160,12 @@ describe('a report that was begun in the evening', () => {
     const yesterdays = await open(24 + 8, [[7, 9]], { task_note: 'Gata' });
     expect(yesterdays.current.hours).toMatchObject({ text: '3:00', value: { workMinutes: 180 } });
 
+    // A phone with a year of work takes long to go through it: not with each of the agent's writes.
+    const reads = jest.mocked(bridge.listMobileAgentRelease1FieldActions).mock.calls.length;
+    for (const [onChange] of jest.mocked(bridge.subscribeMobileAgentTaskTransitions).mock.calls) onChange();
+    await pass(1000);
+    expect(bridge.listMobileAgentRelease1FieldActions).toHaveBeenCalledTimes(reads);
+
     // The office has them already, or the report still waits.
     const [has, lacks] = [180, 540].map((proposedMinutes) => ({ hours: { pontajMinutes: 540, proposedMinutes } }));
     for (const context of [has, lacks]) {

@@ -9,11 +9,11 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
+import { onForeground, useRead } from '../useRead';
 import { useSessionOwner } from '../useSessionOwner';
 import { useStateOf } from '../useStateOf';
 import { useOfficeToday } from '../useTicking';
 import { useDayHours } from './useDayHours';
-import { useFieldStoreRead } from './useFieldStoreRead';
 import { useLucrarePhotos } from './useLucrarePhotos';
 import { usePendingTaskTransitions } from './usePendingTaskTransitions';
 import { useRefusedReport } from './useRefusedReport';
@@ -40,7 +40,9 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const at = Math.min(meant?.at ?? Number.POSITIVE_INFINITY, officeTime.now());
   const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(at), today]);
-  const { answer: shifts } = useFieldStoreRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, at));
+  const { answer: shifts } = useRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, at), {
+    follow: onForeground,
+  });
   const ofShift = shifts ? shifts.hoursOf(at, ofToday) : ofToday && UNKNOWN_DAY;
   const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
   const text = typed?.text ?? prefilledHours(day);
