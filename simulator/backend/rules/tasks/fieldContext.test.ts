@@ -75,6 +75,15 @@ test('a report is proposed the hours of its own shift, also by night, and what w
   expect(told!.reportedMinutes).toEqual({ '2026-06-15': 300, '2026-06-16': 30 });
 });
 
+test('its minutes are those that home tells, whatever the seconds were', () => {
+  const [door, evening] = [newTask(), 5 * 24 + 20];
+  const second = 1 / 3600;
+  work(evening + 10 * second, evening + 1 + 50 * second);
+  work(evening + 1.5);
+  now = at(evening + 2 + 50 * second);
+  expect(hours(door)).toMatchObject({ pontajMinutes: 90, proposedMinutes: 90 });
+});
+
 test('whoever came in the afternoon and works past midnight is proposed the hours of all of it', () => {
   const [door, window] = [newTask(), newTask()];
   work(7 * 24 + 15);

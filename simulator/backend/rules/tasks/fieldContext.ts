@@ -1,4 +1,5 @@
 import { shiftDayOf } from '@/utils/shifts';
+import { runningHours, workedHours } from '@/utils/workedHours';
 import type { Reader } from '../../store';
 import { countedEntriesOf, presentShiftsOf } from '../workedHours';
 import { stepsOf, type Task } from './task';
@@ -13,13 +14,8 @@ function hoursOf(db: Reader, task: Task, now: number) {
   const entries = countedEntriesOf(db, workerId).filter(
     (one) => one.projectId === projectId && shiftDayOf(one.checkIn, shifts) === today,
   );
-  const pontajMinutes = Math.round(
-    sum(
-      entries.map(({ hoursWorked, checkIn, interruptedAt = now }) =>
-        hoursWorked === undefined ? Math.max(0, interruptedAt - checkIn) / 60_000 : hoursWorked * 60,
-      ),
-    ),
-  );
+  const lasted = entries.map((one) => workedHours(one) ?? runningHours((one.interruptedAt ?? now) - one.checkIn));
+  const pontajMinutes = Math.round(sum(lasted) * 60);
   const isOther = (task: Task) => task._id !== _id && task.workerId === workerId && task.projectId === projectId;
   const reported = db.all('tasks', isOther).map((task) => task.reportedMinutes?.[today] ?? 0);
   return {
