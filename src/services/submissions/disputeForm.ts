@@ -1,13 +1,14 @@
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined, textOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { type Shift, shiftsOf } from '@/utils/shifts';
+import { shiftsOf } from '@/utils/shifts';
 import { type WorkedVisit, workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
 import { parseWorkerDuration } from './workerDuration';
 
 export const MAX_DISPUTE_MESSAGE = 500;
 const MIN_DISPUTE_MESSAGE = 10;
+const HALF_SHIFT_MS = 4 * 3_600_000;
 
 /** As typed. */
 export interface HoursAndMinutes {
@@ -92,14 +93,11 @@ export function timeToTimestamp(hoursText: string, minutesText: string, day: num
   return isTime ? romaniaWallTimeToInstant(toRomaniaDateKey(day), hours, minutes) : undefined;
 }
 
-/** On the day itself or on the morning after it, whichever is nearer to what he worked: one shift, or several. */
-function instantNear(shifts: Shift[], { hours, minutes }: HoursAndMinutes, day: number): number | undefined {
-  const instant = timeToTimestamp(hours, minutes, day);
-  const [latest] = shifts;
-  if (!latest || instant === undefined) return instant;
+/** On the day itself or on the morning after it, whichever is nearer to the middle of his work. */
+function instantNear(middle: number, { hours, minutes }: HoursAndMinutes, day: number): number | undefined {
   const nextDay = getRomaniaDayStart(addDaysToKey(toRomaniaDateKey(day), 1));
-  const later = timeToTimestamp(hours, minutes, nextDay)!;
-  return later - latest.until < shifts.at(-1)!.from - instant ? later : instant;
+  const [instant, later] = [day, nextDay].map((one) => timeToTimestamp(hours, minutes, one));
+  return instant && later && later - middle < middle - instant ? later : instant;
 }
 
 function claimedHoursOf({ type, duration }: DisputeFields): number | null | undefined {
@@ -131,10 +129,10 @@ export function buildDispute(
   if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
   if (asks.project && !claimedProjectId) return 'project';
   if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
-  const ofDay = shiftsOf(entries).filter(({ dayKey }) => dayKey === toRomaniaDateKey(day));
-  const recorded = type === 'overtime_dispute' ? ofDay : [];
-  const arrivedAt = asks.times && instantNear(recorded, fields.arrival, day);
-  const told = arrivedAt ? shiftsOf([{ checkIn: arrivedAt }]) : recorded;
+  const dayKey = toRomaniaDateKey(day);
+  const ofDay = type === 'overtime_dispute' ? shiftsOf(entries).filter((shift) => shift.dayKey === dayKey) : [];
+  const middle = ofDay[0] ? (ofDay.at(-1)!.from + ofDay[0].until) / 2 : getRomaniaDayStart(dayKey);
+  const arrivedAt = asks.times && instantNear(middle, fields.arrival, day);
   return dropUndefined({
     projectId: about.projectId,
     timeEntryId: about.timeEntryId,
@@ -145,6 +143,6 @@ export function buildDispute(
     claimedHours,
     claimedProjectId: asks.project && (claimedProjectId ?? undefined),
     claimedCheckIn: arrivedAt,
-    claimedCheckOut: asks.times && instantNear(told, fields.departure, day),
+    claimedCheckOut: asks.times && instantNear(arrivedAt ? arrivedAt + HALF_SHIFT_MS : middle, fields.departure, day),
   });
 }

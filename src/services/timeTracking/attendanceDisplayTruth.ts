@@ -141,7 +141,6 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     latest.filter(({ checkIn, date }) => (checkIn ? shiftDayOf(checkIn, shifts) : toRomaniaDateKey(date)) === dayKey),
   );
   const isToldByServer = dayKey === today && !day.hasUnknownDeparture;
-  const baseHours = isReady ? day.closedHours + (isToldByServer ? onlyAtOffice : 0) : 0;
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = runningHoursBeside(day.counted, runningSince ?? now, now);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
@@ -155,7 +154,7 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     runningSince,
     isForgotten,
     dayKey,
-    todayHours: runningSince !== null ? Math.max(baseHours, day.closedHours + elapsedHours) : baseHours,
+    todayHours: isReady ? day.closedHours + Math.max(elapsedHours, isToldByServer ? onlyAtOffice : 0) : 0,
     runningDay: runningFrom === null ? null : { dayKey: cameOn, hours: hoursOn(cameOn) + elapsedHours },
     workedFrom: isReady ? earliestOf(arrivals) : null,
     workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
