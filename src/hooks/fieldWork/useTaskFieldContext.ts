@@ -1,10 +1,11 @@
-import { readTaskFieldContext, type TaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
+import { readTaskFieldContext } from '@/services/fieldWork/tasks/taskContext';
 import { useRead } from '../useRead';
 import { useWorkerSession } from '../useWorkerSession';
 
-/** Read once; a higher nonce reads it again. */
-export function useTaskFieldContext(taskId: string | null, nonce: number): TaskFieldContext | null {
+/** Read once, and whenever it is asked for again. */
+export function useTaskFieldContext(taskId: string | null) {
   const { session } = useWorkerSession();
   const key = taskId && JSON.stringify([session, taskId]);
-  return useRead(key, () => readTaskFieldContext(session, taskId!), { again: nonce }).answer?.context ?? null;
+  const { answer, refresh } = useRead(key, () => readTaskFieldContext(session, taskId!));
+  return { context: answer?.context ?? null, refresh };
 }

@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react';
-import { appState } from '#platform/appState';
+import { useEffect } from 'react';
 import { STEPS_EVENT } from '@/database/mobileAgentV1/states';
 import { readSiteShifts } from '@/services/fieldWork/tasks/siteShifts';
 import { type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
@@ -81,22 +80,17 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
   const row = enabled ? transitions.forTask(taskId) : undefined;
   const refused = useRefusedReport(row);
 
-  const [nonce, setNonce] = useState(0);
-  const onRefreshContext = () => setNonce((last) => last + 1);
-  const context = useTaskFieldContext(taskId, nonce);
+  const { context, refresh: refreshContext } = useTaskFieldContext(taskId);
   const hasContext = useLatest(context !== null);
   // What the phone has stays: without a network the worker would lose his safety line with every look at it.
-  useEffect(
-    () => appState.subscribe((state) => state === 'active' && !hasContext.current && setNonce((last) => last + 1)),
-    [hasContext],
-  );
+  useEffect(() => onForeground(() => hasContext.current || refreshContext()), [hasContext, refreshContext]);
   const [note, setNote, begun] = useEntered('task_note', taskId, '');
   const steps = useTaskSteps({
     taskId,
     context,
     blocked: enabled && transitions.blocked(taskId, STEPS_EVENT),
     isChanging: blocked,
-    onRefreshContext,
+    onRefreshContext: refreshContext,
   });
   const ticks = useStepTicks(taskId, steps.view);
   async function saveSteps(): Promise<boolean> {
@@ -128,7 +122,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
       areRefused: steps.view.phase === 'attention',
       save: saveSteps,
     },
-    refreshContext: onRefreshContext,
+    refreshContext,
     hours,
     photos,
     makeTodays(): void {
