@@ -144,7 +144,6 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
   const runningSince = runningFrom === null ? null : asClockStandsNow(runningFrom, offsetThenMs);
   const elapsedHours = runningHoursBeside(day.counted, runningSince ?? now, now);
   const isPartial = !isReady || day.hasUnknownDeparture || canonical?.coverage === 'partial';
-  const arrivals = [...day.arrivals, ...(runningSince === null ? [] : [runningSince])];
   const isShownByCore = sessionsMatch(activeSession, native);
 
   return {
@@ -156,8 +155,9 @@ export function deriveAttendanceDisplayTruth(input: AttendanceDisplayInput): Att
     dayKey,
     todayHours: isReady ? day.closedHours + Math.max(elapsedHours, isToldByServer ? onlyAtOffice : 0) : 0,
     runningDay: runningFrom === null ? null : { dayKey: cameOn, hours: hoursOn(cameOn) + elapsedHours },
-    workedFrom: isReady ? earliestOf(arrivals) : null,
-    workedUntil: isReady && runningFrom === null ? latestOf(day.departures) : null,
+    // Without any it is infinite, which is no time.
+    workedFrom: isReady ? finiteOrNull(Math.min(...day.arrivals, runningSince ?? Number.POSITIVE_INFINITY)) : null,
+    workedUntil: isReady && runningFrom === null ? finiteOrNull(Math.max(...day.departures)) : null,
     hasEarlierVisits: runningFrom !== null && day.departures.length > 0,
     hoursCompleteness: isPartial ? 'partial' : 'complete',
     unknownDepartureToday: day.hasUnknownDeparture || isForgotten,
@@ -218,9 +218,6 @@ function readVisits(visits: readonly ShownEntry[]) {
     departures: counted.flatMap(({ checkOut }) => checkOut ?? []),
   };
 }
-
-const earliestOf = (times: number[]) => (times.length > 0 ? Math.min(...times) : null);
-const latestOf = (times: number[]) => (times.length > 0 ? Math.max(...times) : null);
 
 const hoursOf = (visit: ShownEntry) => knownHours(workedHours(visit));
 
