@@ -174,6 +174,12 @@ describe('a report that was begun in the evening', () => {
     }
   });
 
+  test('is proposed the hours that the office tells, also while the phone still reads what it knows itself', async () => {
+    jest.mocked(bridge.listMobileAgentRelease1TaskEvents).mockReturnValue(new Promise(() => undefined));
+    const { current } = await open(17, [[7, 9]], {}, { context: attended(540) });
+    expect(current.hours).toMatchObject({ text: '9:00', value: { workMinutes: 540 } });
+  });
+
   test('is of the present shift where the phone has learnt since that its clock was a day ahead', async () => {
     const { current } = await open(17, [[7, 9]], { task_note: 'Gata' }, { begunAt: 41, context: attended(540) });
     expect(current.hours).toMatchObject({ text: '9:00', earlierDay: null });

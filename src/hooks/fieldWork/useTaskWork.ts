@@ -42,7 +42,9 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
   const { answer: shifts } = useRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, at), {
     follow: onForeground,
   });
-  const ofShift = shifts ? shifts.hoursOf(at, ofToday) : ofToday && UNKNOWN_DAY;
+  // Whoever hands it in at once has hours, too.
+  const untilRead = toRomaniaDateKey(at) === today ? ofToday : ofToday && UNKNOWN_DAY;
+  const ofShift = shifts ? shifts.hoursOf(at, ofToday) : untilRead;
   const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
   const text = typed?.text ?? prefilledHours(day);
   return {
