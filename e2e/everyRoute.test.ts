@@ -1,6 +1,7 @@
 import { timeOf } from '@simulator/panel/page/format';
 import { BROKEN, EMPTY_ROUTE, ON_THE_WAY, ROUTES, whereItLeads } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
+import { offerLetterSizes, setLetterSize } from './letterSize';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, elena } = DEMONSTRATION.workers;
@@ -8,11 +9,34 @@ const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
 
 const SMALLEST = { width: 360, height: 640 };
+/** The usual letters, and the largest of most phones. */
+const LETTER_SIZES = [1, 1.3];
 
 beforeAll(async () => {
   phone.allowEverything();
   await phone.page.setViewportSize(SMALLEST);
+  await offerLetterSizes(phone.page);
 });
+
+/** A list has two lines for what an entry is about. */
+const EXCERPTS = [
+  'Balustrada provizorie a fost scoasă pentru transportul cărămizii.',
+  'Stâlpii S4–S9 și grinda de pe axa C. Betonul vine poimâine dimineață.',
+];
+
+/** Runs in the browser: the texts whose end is missing. */
+function findCutTexts(excerpts: string[]): string[] {
+  const texts = [...document.querySelectorAll<HTMLElement>('[dir=auto]')].filter(
+    (text) => text.checkVisibility({ visibilityProperty: true }) && !text.closest('[aria-hidden=true], [inert]'),
+  );
+  const isCut = ({ scrollWidth, clientWidth, scrollHeight, clientHeight }: HTMLElement) =>
+    scrollWidth > clientWidth + 1 || scrollHeight > clientHeight + 1;
+  return texts
+    .filter(
+      (text) => getComputedStyle(text).overflow !== 'visible' && isCut(text) && !excerpts.includes(text.textContent),
+    )
+    .map((text) => `"${text.textContent}" is cut off`);
+}
 
 /** Runs in the browser: the controls that say nothing to a screen reader, and those that no finger can come to or hit. */
 function findLostControls(): string[] {
@@ -27,6 +51,10 @@ function findLostControls(): string[] {
   };
   const isInReach = (control: HTMLElement) => {
     control.scrollIntoView({ block: 'center', behavior: 'instant' });
+    // A script moves also what no finger can.
+    for (let box = control.parentElement; box; box = box.parentElement) {
+      if (box.scrollLeft > 0 && !/auto|scroll/.test(getComputedStyle(box).overflowX)) return false;
+    }
     const { left, top, width, height } = control.getBoundingClientRect();
     const hit = document.elementFromPoint(left + width / 2, top + height / 2);
     return hit !== null && (control.contains(hit) || hit.contains(control));
@@ -78,14 +106,18 @@ test.each([
     if (route !== EMPTY_ROUTE) await page.waitForFunction(() => document.body.innerText.trim() !== '');
     const broken = page.getByText(BROKEN).filter({ visible: true });
     if ((await broken.count()) > 0) note(await broken.first().innerText());
-    // A screen that still slides in covers its neighbour's buttons, or its own are on their way.
-    let lost: string[] = [];
-    await until(async () => {
-      lost = await page.evaluate(findLostControls);
-      expect(lost).toEqual([]);
-    }).catch((error) => {
-      for (const fault of lost.length > 0 ? lost : [String(error)]) note(fault);
-    });
+    for (const size of LETTER_SIZES) {
+      await setLetterSize(page, size);
+      // A screen that still slides in covers its neighbour's buttons, or its own are on their way.
+      let lost: string[] = [];
+      await until(async () => {
+        lost = [...(await page.evaluate(findLostControls)), ...(await page.evaluate(findCutTexts, EXCERPTS))];
+        expect(lost).toEqual([]);
+      }).catch((error) => {
+        for (const fault of lost.length > 0 ? lost : [String(error)]) note(`with letters × ${size}, ${fault}`);
+      });
+    }
+    await setLetterSize(page, 1);
   }
   page.removeAllListeners('console');
   expect(faults).toEqual([]);

@@ -106,9 +106,8 @@ function CandidateRow(props: { candidate: SiteCandidate; onPress(): void; assign
     >
       <Icon name="location-outline" size={24} color={isActive ? GN_ACCENTS.lime : GN_ACCENTS.steel} />
       <View style={layout.grow}>
-        <FontScaleText numberOfLines={1} style={type.strong}>
-          {projectName}
-        </FontScaleText>
+        {/* Whole: sites of one street differ in their last word, and hours are booked to the chosen one. */}
+        <FontScaleText style={type.strong}>{projectName}</FontScaleText>
         <FontScaleText style={type.small}>{detail}</FontScaleText>
       </View>
       {isActive ? (

@@ -113,7 +113,7 @@ function StepRow(props: { item: TaskStepItem; isTicked: boolean; isDisabled: boo
       aria-checked={onToggle && isTicked}
       disabled={isDisabled}
       onPress={onToggle}
-      style={({ pressed }) => [layout.target, layout.row, pressed && layout.pressed]}
+      style={({ pressed }) => [layout.target, layout.row, { paddingVertical: 6 }, pressed && layout.pressed]}
     >
       <Icon
         name={isTicked ? 'checkmark-circle' : 'ellipse-outline'}
