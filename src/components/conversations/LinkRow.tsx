@@ -35,10 +35,7 @@ export function LinkRow(props: LinkRowProps) {
       <View style={layout.grow}>
         {!!kicker && <FontScaleText style={type.kicker}>{kicker}</FontScaleText>}
         <View style={[layout.row, styles.wrapping]}>
-          <FontScaleText
-            numberOfLines={3}
-            style={[type.strong, styles.title, { flexBasis: NARROWEST_TITLE * fontScale }]}
-          >
+          <FontScaleText style={[type.strong, styles.title, { flexBasis: NARROWEST_TITLE * fontScale }]}>
             {title}
           </FontScaleText>
           {!!aside && (

@@ -1,12 +1,13 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { decorative, Icon, type IconName } from '@/components/Icon';
+import { decorative } from '@/components/Icon';
+import { MonthSwitcher } from '@/components/MonthSwitcher';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerSheet } from '@/components/WorkerSheet';
 import { useMobileCopy, useTranslation } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
-import { dayKeysOfMonth, layoutMonthWeeks, monthOfDay, noonOfDay, shiftMonth } from '@/utils/calendarMonth';
+import { dayKeysOfMonth, layoutMonthWeeks, monthOfDay, noonOfDay } from '@/utils/calendarMonth';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { formatWorkerDate } from '@/utils/workerDate';
@@ -29,7 +30,6 @@ export function LeaveDatePicker({ value, minimum = '', title, onSelect, onClose 
   const { language } = useMobileCopy();
   const { t } = useTranslation();
   const [month, setMonth] = useState(() => monthOfDay(value || minimum || toRomaniaDateKey(officeTime.now())));
-  const monthName = formatWorkerDate(noonOfDay(`${month}-01`), MONTH);
   const dayKeys = dayKeysOfMonth(month);
   const choose = (day: string) => {
     onSelect(day);
@@ -37,21 +37,11 @@ export function LeaveDatePicker({ value, minimum = '', title, onSelect, onClose 
   };
   return (
     <WorkerSheet visible dark scrollable title={title} onClose={onClose}>
-      <View style={layout.row}>
-        <Arrow
-          icon="chevron-back"
-          label={t('workerScreens.previousMonth')}
-          onPress={() => setMonth(shiftMonth(month, -1))}
-        />
-        <FontScaleText accessibilityLiveRegion="polite" style={[type.heading, type.centred, layout.grow]}>
-          {monthName.charAt(0).toUpperCase() + monthName.slice(1)}
-        </FontScaleText>
-        <Arrow
-          icon="chevron-forward"
-          label={t('workerScreens.nextMonth')}
-          onPress={() => setMonth(shiftMonth(month, 1))}
-        />
-      </View>
+      <MonthSwitcher
+        labels={[t('workerScreens.previousMonth'), t('workerScreens.nextMonth')]}
+        month={month}
+        onChange={setMonth}
+      />
       <View {...decorative} style={styles.week}>
         {COLUMNS.map((column) => (
           <View key={column} style={styles.cell}>
@@ -71,19 +61,6 @@ export function LeaveDatePicker({ value, minimum = '', title, onSelect, onClose 
         </View>
       ))}
     </WorkerSheet>
-  );
-}
-
-function Arrow({ icon, label, onPress }: { icon: IconName; label: string; onPress: () => void }) {
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      onPress={onPress}
-      style={({ pressed }) => [styles.arrow, pressed && layout.pressed]}
-    >
-      <Icon name={icon} size={22} color={INK_SURFACES.text} />
-    </Pressable>
   );
 }
 
@@ -111,7 +88,6 @@ function Day(props: { day: string; isSelected: boolean; isDisabled: boolean; onP
 const styles = StyleSheet.create({
   week: { flexDirection: 'row' },
   cell: { flex: 1, minHeight: 48, alignItems: 'center', justifyContent: 'center', borderRadius: 16 },
-  arrow: { width: 48, height: 48, alignItems: 'center', justifyContent: 'center' },
   selected: { backgroundColor: GN_ACCENTS.lime },
   onSelected: { color: GN_ACCENTS.onLime },
   faint: { color: INK_SURFACES.textFaint, opacity: 0.6 },
