@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { getAttendancePrivacyNow, subscribeAttendanceSensingPrivacy } from '@/services/attendanceCore/sensingPrivacy';
 import { attendanceCoreSnapshotCoordinator } from '@/services/attendanceCore/snapshotCoordinator';
 import {
@@ -16,9 +17,8 @@ import { type ContinuationFacts, DUTY_TEXTS, deriveAttendanceDutyPrompt } from '
 export function useDutyControls(active: boolean, projectId: string | undefined) {
   const isFocused = useIsScreenFocused();
   const [native, setNative] = useState<ContinuationFacts>({});
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run: runAlone } = useOneAtATime();
   const [message, setMessage] = useState<string | null>(null);
-  const isRunning = useRef(false);
   useEffect(() => {
     if (!active) setMessage(null);
   }, [active]);
@@ -45,21 +45,16 @@ export function useDutyControls(active: boolean, projectId: string | undefined) 
     };
   }, [isFocused]);
 
-  async function run(action: () => Promise<{ accepted?: boolean }>, whenAccepted: string): Promise<void> {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
-    setMessage(null);
-    try {
-      setMessage((await action()).accepted === true ? whenAccepted : DUTY_TEXTS.refused);
-      setNative(await getAttendanceContinuationState());
-    } catch {
-      setMessage(DUTY_TEXTS.failed);
-    } finally {
-      isRunning.current = false;
-      setBusy(false);
-    }
-  }
+  const run = (action: () => Promise<{ accepted?: boolean }>, whenAccepted: string) =>
+    runAlone(async () => {
+      setMessage(null);
+      try {
+        setMessage((await action()).accepted === true ? whenAccepted : DUTY_TEXTS.refused);
+        setNative(await getAttendanceContinuationState());
+      } catch {
+        setMessage(DUTY_TEXTS.failed);
+      }
+    });
 
   const prompt = deriveAttendanceDutyPrompt({
     policy: getPublishedAttendancePolicy(),

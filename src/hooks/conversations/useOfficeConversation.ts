@@ -1,8 +1,8 @@
 import { readStateOf } from '@/services/foundation/readState';
 import { getMobileAgentRelease1Conversation } from '@/services/mobileAgent/bridge';
 import { isReadRefused } from '@/services/mobileAgent/conversations/officeConversation';
-import { useOneAtATime } from '../fieldWork/useOneAtATime';
 import { useIsScreenFocused } from '../useIsScreenFocused';
+import { useOneAtATime } from '../useOneAtATime';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { onForeground, useRead } from '../useRead';
 import { useWorkerSession } from '../useWorkerSession';

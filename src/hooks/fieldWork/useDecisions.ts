@@ -3,7 +3,7 @@ import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { type RefusalReason, refusalReason } from '@/services/foundation/refusalReason';
-import { useOneAtATime } from './useOneAtATime';
+import { useOneAtATime } from '../useOneAtATime';
 
 interface DecidedList {
   /** Whether the row still waits for a decision, as the list was read last. */

@@ -5,11 +5,11 @@ import {
   hasMobileAgentRelease1FieldSubjectsLeft as hasMoreAtOffice,
 } from '@/services/mobileAgent/bridge';
 import { useIsScreenFocused } from '../useIsScreenFocused';
+import { useOneAtATime } from '../useOneAtATime';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
 import { onForeground, useRead } from '../useRead';
 import { useWorkerSession } from '../useWorkerSession';
 import { useFieldStoreRead } from './useFieldStoreRead';
-import { useOneAtATime } from './useOneAtATime';
 
 /** Reads the phone's copy of what the office has handed the worker, and exchanges it while there is a network. */
 export function useFieldCopy<Value>(read: () => Promise<Value>) {

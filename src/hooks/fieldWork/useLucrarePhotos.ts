@@ -16,8 +16,8 @@ import { keepCapture, letGo, PHOTO_GONE, photosLeftFor, takingPhotoOf } from '@/
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { officeTime } from '@/utils/time';
 import { useEnteredDraft } from '../useEntered';
+import { useOneAtATime } from '../useOneAtATime';
 import { useWorkerSession } from '../useWorkerSession';
-import { useOneAtATime } from './useOneAtATime';
 
 const QUALITY = 0.6;
 

@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { toldOfMonth, type WorkerCalendarFeed } from '@/components/hours/WorkerCalendarServer';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
 import { useOfficeAccount } from '@/hooks/hours/useOfficeAccount';
@@ -7,9 +7,9 @@ import { useAttendanceDisplayTruth } from '@/hooks/useAttendanceDisplayTruth';
 import { useLocalAttendanceHistory } from '@/hooks/useLocalAttendanceHistory';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfficialAttendanceMirror } from '@/hooks/useOfficialAttendanceMirror';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useSyncStatus } from '@/hooks/useSyncStatus';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { buildWorkerCalendar } from '@/services/hours/workerCalendar';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { calendarMonthBounds } from '@/utils/calendarMonth';
@@ -80,12 +80,8 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
 export type CalendarMonthView = ReturnType<typeof useCalendarMonth>;
 
 function useResend(readHistoryAgain: () => Promise<void>) {
-  const { isCurrent } = useWorkerSession();
-  const isInFlight = useRef(false);
-  const [state, setState] = useState<{ isRunning: boolean; message: string | null }>({
-    isRunning: false,
-    message: null,
-  });
+  const { isBusy: isRunning, run } = useOneAtATime();
+  const [message, setMessage] = useState<string | null>(null);
 
   async function send(): Promise<boolean> {
     const { success } = await offlineSyncService.forceSync();
@@ -93,15 +89,14 @@ function useResend(readHistoryAgain: () => Promise<void>) {
     return success;
   }
 
-  async function start(): Promise<void> {
-    if (isInFlight.current) return;
-    isInFlight.current = true;
-    setState({ isRunning: true, message: null });
-    const message = (await send().catch(() => false))
-      ? 'Starea a fost actualizată. Doar confirmarea primită închide trimiterea.'
-      : 'Trimiterea nu s-a încheiat. Orele sunt păstrate pe telefon.';
-    isInFlight.current = false;
-    if (isCurrent()) setState({ isRunning: false, message });
+  async function sendAndTell(): Promise<void> {
+    setMessage(null);
+    const isSent = await send().catch(() => false);
+    setMessage(
+      isSent
+        ? 'Starea a fost actualizată. Doar confirmarea primită închide trimiterea.'
+        : 'Trimiterea nu s-a încheiat. Orele sunt păstrate pe telefon.',
+    );
   }
-  return { ...state, start };
+  return { isRunning, message, start: () => run(sendAndTell) };
 }

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFollowedEnd } from '@/hooks/conversations/useFollowedEnd';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useReadOnSight } from '@/hooks/useReadOnSight';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { alertService } from '@/services/feedback/alertService';
@@ -65,15 +66,12 @@ export function useConversation(opened: ConversationAddress) {
       .then(() => (isCurrent() ? refresh() : undefined));
   }, [refresh, isCurrent]);
 
-  const [isSending, setSending] = useState(false);
-  const sendInFlight = useRef(false);
+  const { isBusy: isSending, run } = useOneAtATime();
   async function send(): Promise<void> {
     const { editor } = draft;
     const { value } = editor;
-    if (sendInFlight.current || !value?.text.trim() || !isWritable(view) || !isCurrent()) return;
+    if (!value?.text.trim() || !isWritable(view) || !isCurrent()) return;
     if (!threadId || !isCompleteOwner(worker)) return;
-    sendInFlight.current = true;
-    setSending(true);
     showError(null);
     let isQueued = false;
     try {
@@ -95,9 +93,6 @@ export function useConversation(opened: ConversationAddress) {
           ? 'Mesajul este salvat pe telefon. Ciorna nu a putut fi curățată; reîncercarea păstrează aceeași trimitere.'
           : 'Mesajul nu a putut fi salvat. Verifică sesiunea și încearcă din nou.',
       );
-    } finally {
-      sendInFlight.current = false;
-      setSending(false);
     }
   }
 
@@ -150,7 +145,7 @@ export function useConversation(opened: ConversationAddress) {
     draft,
     hasDraft: conversationKey !== null,
     isSending,
-    send,
+    send: () => run(send),
     retry,
     leave,
     voice,

@@ -6,6 +6,7 @@ import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { listSitesOfMonth } from '@/services/fieldWork/workerDailyLogs';
@@ -29,19 +30,17 @@ export function useDailyLog() {
   const hasMoved = !ownSites.some(({ _id }) => _id === writtenAt[0]);
   const projectId = viewedLocation(locations, ...wished, hasMoved ? writtenAt[0] : undefined);
   const logs = useOfflineDailyLogs({ projectId });
-  const [isRefreshing, setRefreshing] = useState(false);
+  const { isBusy: isRefreshing, run } = useOneAtATime();
   const [hasRefreshFailed, setRefreshFailed] = useState(false);
 
-  async function refresh(): Promise<void> {
+  function refresh(): void {
     hapticService.light();
-    setRefreshing(true);
-    setRefreshFailed(
-      await logs.refresh().then(
-        () => false,
-        () => true,
+    void run(() =>
+      logs.refresh().then(
+        () => setRefreshFailed(false),
+        () => setRefreshFailed(true),
       ),
     );
-    setRefreshing(false);
   }
 
   return {

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
 import {

@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useStore } from 'zustand';
 import { Button } from '@/components/Button';
@@ -6,6 +6,7 @@ import { look } from '@/components/hours/look';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
 import {
   getAttendanceSensingEligibility,
@@ -39,18 +40,14 @@ export function EndedHoursCard() {
   const { at = 0 } = useStore(scheduledDutyStop);
   useMinuteClock(at > 0);
   const isShown = useSyncExternalStore(subscribeAttendanceSensingPrivacy, () => isLeftAtWork(at));
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useOneAtATime();
   if (!isShown) return null;
-  const press = () => {
-    setBusy(true);
-    void resume().finally(() => setBusy(false));
-  };
   return (
     <View style={[look.card, styles.card]} testID="home-ended-hours">
       <FontScaleText style={type.body}>
         {copy('Programul tău s-a încheiat, iar telefonul nu te mai pontează. Mai lucrezi?')}
       </FontScaleText>
-      <Button isDisabled={isBusy} label={copy('Reiau munca')} onPress={press} />
+      <Button isDisabled={isBusy} label={copy('Reiau munca')} onPress={() => run(resume)} />
     </View>
   );
 }

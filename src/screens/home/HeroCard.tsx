@@ -6,12 +6,14 @@ import { decorative, Icon } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
+import { PulsingDot } from '@/components/pontaj/PulsingDot';
+import { ScalePressable } from '@/components/pontaj/ScalePressable';
 import { FontScaleText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
-import { HeroFillBar, PulsingDot, ScalePressable } from './heroPieces';
+import { HeroFillBar } from './heroPieces';
 import type { HeroState } from './heroState';
 
 const GREEN = TONES.green.base;
@@ -45,6 +47,7 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
   const isUnreadable = hero.phase === 'unreadable';
   return (
     <ScalePressable
+      accessibilityRole="button"
       accessibilityHint={copy(
         isUnreadable ? 'Apasă dublu pentru a reîncerca citirea' : 'Apasă dublu pentru a deschide pontajul',
       )}
@@ -121,7 +124,7 @@ const styles = StyleSheet.create({
     backgroundColor: INK_SURFACES.surfaceRaised,
   },
   greenBadge: { backgroundColor: withOpacity(GREEN, 0.2) },
-  live: { width: 14, height: 14 },
+  live: { width: 14, height: 14, borderRadius: 7 },
   value: { fontSize: 56, lineHeight: 66, letterSpacing: -2 },
   fillZone: { gap: 10, marginTop: 12 },
   noteDot: { width: 6, height: 6, borderRadius: 3, backgroundColor: TONES.amber.base },

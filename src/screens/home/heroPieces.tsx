@@ -1,30 +1,9 @@
-import type { ReactNode } from 'react';
-import { Animated, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Animated, StyleSheet, View } from 'react-native';
 import Svg, { Defs, LinearGradient, Rect, Stop } from 'react-native-svg';
 import { useGradientId } from '@/components/gradient';
-import { between, useEasedValue, usePressScale, usePulse } from '@/components/motion';
-import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
+import { between, useEasedValue } from '@/components/motion';
+import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
-
-interface PulsingDotProps {
-  active: boolean;
-  style?: StyleProp<ViewStyle>;
-  reducedMotion?: boolean;
-}
-
-export function PulsingDot({ active, style, reducedMotion = false }: PulsingDotProps) {
-  const { copy } = useMobileCopy();
-  const pulse = usePulse(active && !reducedMotion, 800);
-  const backgroundColor = active ? TONES.green.base : withOpacity(INK_SURFACES.text, 0.3);
-  const motion = { opacity: between(pulse, 1, 0.5), transform: [{ scale: between(pulse, 1, 1.3) }] };
-  return (
-    <Animated.View
-      accessibilityLabel={copy(active ? 'Status activ' : 'Status inactiv')}
-      style={[styles.dot, { backgroundColor }, style, motion]}
-    />
-  );
-}
 
 const SHEEN = { width: 360, height: 6 };
 
@@ -59,26 +38,7 @@ export function HeroFillBar({ progress, color, reducedMotion = false }: HeroFill
   );
 }
 
-interface ScalePressableProps {
-  onPress(): void;
-  accessibilityLabel: string;
-  accessibilityHint: string;
-  style?: StyleProp<ViewStyle>;
-  testID?: string;
-  children: ReactNode;
-}
-
-const AnimatedPressable = Animated.createAnimatedComponent(Pressable);
-
-export function ScalePressable({ style, ...button }: ScalePressableProps) {
-  const { scale, ...press } = usePressScale(0.97, { damping: 15 }, { damping: 10 });
-  return (
-    <AnimatedPressable {...button} {...press} accessibilityRole="button" style={[style, { transform: [{ scale }] }]} />
-  );
-}
-
 const styles = StyleSheet.create({
-  dot: { width: 6, height: 6, borderRadius: RADII.pill },
   track: { height: SHEEN.height, borderRadius: RADII.pill, backgroundColor: withOpacity(INK_SURFACES.text, 0.13) },
   fill: { height: SHEEN.height, borderRadius: RADII.pill },
   sheen: { ...StyleSheet.absoluteFill, alignItems: 'flex-end', borderRadius: RADII.pill, overflow: 'hidden' },

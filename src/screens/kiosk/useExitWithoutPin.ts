@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { phoneSettings } from '#platform/phoneSettings';
 import { goBack } from '@/components/goBack';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { leaveKiosk } from '@/services/kiosk/gate';
 import { kioskService } from '@/services/kiosk/kioskService';
 

@@ -4,6 +4,7 @@ import { useLeaveDraft } from '@/hooks/leave/useLeaveDraft';
 import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmissions';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { isRead } from '@/services/foundation/readState';
 import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
@@ -29,12 +30,11 @@ export function useLeaveScreen(showNotices: () => void) {
   const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', {}, PAGE_SIZE);
 
   const [message, setMessage] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, isRunning, run } = useOneAtATime();
   const [wasSent, setSent] = useState(false);
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   const [savingIds, setSavingIds] = useState<readonly string[]>([]);
   const [pickedEnd, setPickedEnd] = useState<PeriodEnd | null>(null);
-  const isWorking = useRef(false);
   const lastRequestId = useRef<string | null>(null);
 
   function tell(text: string): void {
@@ -42,14 +42,7 @@ export function useLeaveScreen(showNotices: () => void) {
     showNotices();
   }
 
-  async function whileBusy(work: () => Promise<void>, failure: string): Promise<void> {
-    if (isWorking.current) return;
-    isWorking.current = true;
-    setBusy(true);
-    await work().catch(() => tell(failure));
-    isWorking.current = false;
-    setBusy(false);
-  }
+  const whileBusy = (work: () => Promise<void>, failure: string) => run(() => work().catch(() => tell(failure)));
 
   async function submit(): Promise<void> {
     const { value, editor } = draft;
@@ -100,7 +93,7 @@ export function useLeaveScreen(showNotices: () => void) {
   const isUnsaved = draft.value !== null && draft.status !== 'saved';
   const isLeaving = useRef(false);
   async function leave(): Promise<void> {
-    if (isWorking.current || isLeaving.current) return;
+    if (isRunning.current || isLeaving.current) return;
     isLeaving.current = true;
     try {
       if (isUnsaved) await draft.editor.flush();

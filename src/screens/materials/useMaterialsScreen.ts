@@ -4,6 +4,7 @@ import { appState } from '#platform/appState';
 import { useQueuedMaterialWork } from '@/hooks/materials/useQueuedMaterialWork';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useBackendConnected } from '@/hooks/useBackendConnected';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { feedback } from '@/services/feedback';
 import type { Place } from '@/services/foundation/drafts/meant';
 import { whenOnline } from '@/services/foundation/phoneOnline';
@@ -36,7 +37,7 @@ export function useMaterialsScreen() {
 
   const [refreshes, setRefreshes] = useState(0);
   const refreshLists = useCallback(() => setRefreshes((count) => count + 1), []);
-  const [isRefreshing, setRefreshing] = useState(false);
+  const refreshing = useOneAtATime();
   const [{ requests, ...others }, setLists] = useState<Partial<Record<ServerList, ReadState>>>({});
   // What is known of a list stands while it is read again.
   const noteList = useCallback<NoteList>((list, state) => {
@@ -87,7 +88,7 @@ export function useMaterialsScreen() {
     /** Also moves on when the server has taken something from the phone: less waits then. */
     ownListsKey: refreshes - (queued.answer?.length ?? 0),
     refreshLists,
-    isRefreshing,
+    isRefreshing: refreshing.isBusy,
     requests,
     noteList,
     /** What was not read yet must not look as if there were nothing. */
@@ -98,11 +99,9 @@ export function useMaterialsScreen() {
     openRequest: () => openSheet('request', null),
     openUse: () => openSheet('use', { projectId, taskId }),
     closeSheet: () => setOpening(null),
-    async refresh(): Promise<void> {
-      setRefreshing(true);
+    refresh(): void {
       refreshLists();
-      await reload();
-      setRefreshing(false);
+      void refreshing.run(reload);
     },
   };
 }

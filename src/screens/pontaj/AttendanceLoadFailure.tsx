@@ -1,31 +1,24 @@
 import { router } from 'expo-router';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { ScrollView, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
 import { PageTitle } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
 import { restartApplication } from '@/services/foundation/restartApplication';
 
 /** A worker's first thought is to install the application anew, which would lose what he has not sent. */
 export function AttendanceLoadFailure() {
   const { copy } = useMobileCopy();
-  const [restart, setRestart] = useState<'idle' | 'running' | 'failed'>('idle');
-  const isRestarting = useRef(false);
-  const reload = async () => {
-    if (isRestarting.current) return;
-    isRestarting.current = true;
-    setRestart('running');
-    setRestart(
-      await restartApplication().then(
-        () => 'idle' as const,
-        () => 'failed' as const,
-      ),
+  const { isBusy, run } = useOneAtATime();
+  const [hasFailed, setFailed] = useState(false);
+  const restart = () =>
+    restartApplication().then(
+      () => setFailed(false),
+      () => setFailed(true),
     );
-    isRestarting.current = false;
-  };
-  const isRunning = restart === 'running';
   return (
     <ScrollView style={layout.page} contentContainerStyle={styles.column}>
       <PageTitle text={copy('Pontajul nu se poate deschide acum')} />
@@ -34,7 +27,7 @@ export function AttendanceLoadFailure() {
           'Repornește aplicația și încearcă din nou. Nu dezinstala aplicația și nu șterge datele ei: ai putea pierde datele netrimise.',
         )}
       </FontScaleText>
-      {restart === 'failed' && (
+      {hasFailed && !isBusy && (
         <FontScaleText accessibilityRole="alert" style={type.warning}>
           {copy(
             'Repornirea automată nu a reușit. Închide și redeschide aplicația. Dacă problema continuă, contactează responsabilul firmei.',
@@ -42,9 +35,9 @@ export function AttendanceLoadFailure() {
         </FontScaleText>
       )}
       <Button
-        isBusy={isRunning}
-        label={copy(isRunning ? 'Se repornește…' : 'Repornește aplicația')}
-        onPress={() => void reload()}
+        isBusy={isBusy}
+        label={copy(isBusy ? 'Se repornește…' : 'Repornește aplicația')}
+        onPress={() => void run(restart)}
       />
       <Button label={copy('Înapoi la Acasă')} onPress={() => router.replace('/(tabs)')} variant="secondary" />
     </ScrollView>

@@ -1,4 +1,5 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useAuthStore } from '@/store/authStore';
 
 export type ConsentWithdrawal = ReturnType<typeof useConsentWithdrawal>;
@@ -7,9 +8,21 @@ export function useConsentWithdrawal() {
   const isKnown = useAuthStore((session) => session.hasTrackingConsent !== null);
   const isGranted = useAuthStore((session) => session.trackingConsentAccepted === true) && isKnown;
   const [isAsking, setAsking] = useState(false);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, isRunning, run } = useOneAtATime();
   const [outcome, setOutcome] = useState<'success' | 'error' | null>(null);
-  const isInFlight = useRef(false);
+
+  async function withdraw(): Promise<void> {
+    setOutcome(null);
+    let hasFailed = false;
+    try {
+      await useAuthStore.getState().clearTrackingConsent();
+    } catch {
+      // On a full phone it counts all the same, and the server is told.
+      hasFailed = useAuthStore.getState().trackingConsentAccepted === true;
+    }
+    setOutcome(hasFailed ? 'error' : 'success');
+    setAsking(hasFailed);
+  }
 
   return {
     isKnown,
@@ -22,24 +35,10 @@ export function useConsentWithdrawal() {
       setAsking(true);
     },
     cancel() {
-      if (!isInFlight.current) setAsking(false);
+      if (!isRunning.current) setAsking(false);
     },
     async withdraw() {
-      if (isInFlight.current || !isGranted) return;
-      isInFlight.current = true;
-      setBusy(true);
-      setOutcome(null);
-      let hasFailed = false;
-      try {
-        await useAuthStore.getState().clearTrackingConsent();
-      } catch {
-        // On a full phone it counts all the same, and the server is told.
-        hasFailed = useAuthStore.getState().trackingConsentAccepted === true;
-      }
-      setOutcome(hasFailed ? 'error' : 'success');
-      setAsking(hasFailed);
-      isInFlight.current = false;
-      setBusy(false);
+      if (isGranted) await run(withdraw);
     },
   };
 }

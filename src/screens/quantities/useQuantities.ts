@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { offlineDb } from '@/database/asyncStorageDb';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { RAW_RETENTION_MS } from '@/utils/rawRetention';
 import { phoneTime } from '@/utils/time';
@@ -16,13 +17,6 @@ async function readDays(workerId: string): Promise<ReplayDay[]> {
 export function useReplayDays(workerId: string) {
   const days = useRead('days', () => readDays(workerId));
   const [selected, select] = useState<ReplayDay | null>(null);
-  const [isRefreshing, setRefreshing] = useState(false);
-
-  async function refresh() {
-    setRefreshing(true);
-    await days.refresh();
-    setRefreshing(false);
-  }
-
-  return { days, selected, select, isRefreshing, refresh };
+  const { isBusy: isRefreshing, run } = useOneAtATime();
+  return { days, selected, select, isRefreshing, refresh: () => run(days.refresh) };
 }

@@ -10,6 +10,7 @@ import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { signInKey } from '@/store/signedIn';
@@ -46,15 +47,13 @@ export function LoginScreen() {
   const { token } = useLocalSearchParams<{ token?: string }>();
   const [email, setEmail] = useState('');
   const [password, setPassword] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useOneAtATime();
   const [error, setError] = useState<string | null>(null);
   const isThrough = useWayOn();
   const signedIn = useAuthStore(signedInUser);
   // Whoever is sent here from his work would not know why.
   const hasExpired = useAuthStore((session) => session.needsReLogin);
   const isDismissed = useAuthStore((session) => !session.isAuthenticated && session.isDismissed);
-  // Already set when a second press comes before the screen is drawn again.
-  const isSubmitting = useRef(false);
 
   const hasForwarded = useRef(false);
   const [isLeaving, setLeaving] = useState(Boolean(token));
@@ -66,24 +65,20 @@ export function LoginScreen() {
     });
   }, [token]);
 
-  const handleLogin = async () => {
-    if (isSubmitting.current) return;
+  const signIn = async () => {
     if (!email || !password) {
       setError('Completează email-ul și parola');
       return;
     }
-    isSubmitting.current = true;
     setError(null);
-    setBusy(true);
     try {
       await useAuthStore.getState().login(email.trim(), password);
     } catch (failure) {
       setError(signInFailureText(failure));
-    } finally {
-      isSubmitting.current = false;
-      setBusy(false);
     }
   };
+
+  const handleLogin = () => run(signIn);
 
   if (isLeaving || isThrough) return <StartupBrandScreen />;
   return (

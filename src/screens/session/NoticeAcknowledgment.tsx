@@ -12,6 +12,7 @@ import { WayBack } from '@/components/ScreenHeader';
 import { TextField } from '@/components/TextField';
 import { FontScaleText } from '@/components/text';
 import { useEntered } from '@/hooks/useEntered';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -69,9 +70,8 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
   const [strokes, setStrokes] = useStateOf<readonly SignatureStroke[]>(`${notice.noticeId} ${notice.textSha256}`, []);
   const isSigned = signatureHasInk(strokes);
   const [isDrawing, setDrawing] = useState(false);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useOneAtATime();
   const [hasFailed, setFailed] = useState(false);
-  const isRunning = useRef(false);
 
   const usesPhone = choice === 'personal_phone' || choice === 'work_phone';
   const missing: Step | null =
@@ -106,12 +106,10 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
   }
 
   async function send(): Promise<void> {
-    if (!isCurrent() || isRunning.current || !hasReadToEnd) return;
+    if (!isCurrent() || !hasReadToEnd) return;
     if (missing || !choice) return showMissing(missing ?? 'choice');
-    isRunning.current = true;
     onAnswer();
     haptics.impact('medium');
-    setBusy(true);
     try {
       await useAuthStore.getState().acknowledgeWorkerNotice({
         noticeId: notice.noticeId,
@@ -131,9 +129,6 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
       const message = (error instanceof Error && error.message) || 'Nu s-a putut trimite. Încearcă din nou.';
       void alertService.show({ title: copy('Nu s-a trimis'), message: copy(message) });
       if (error instanceof WorkerNoticeRequestError && CHANGED_CODES.includes(error.code)) onNoticeChanged();
-    } finally {
-      isRunning.current = false;
-      if (isCurrent()) setBusy(false);
     }
   }
 
@@ -228,7 +223,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
             isBusy={isBusy}
             isDisabled={!hasReadToEnd}
             label={copy('Am primit')}
-            onPress={send}
+            onPress={() => run(send)}
             variant={missing ? 'secondary' : 'primary'}
             testID="firm-notice-acknowledge"
           />

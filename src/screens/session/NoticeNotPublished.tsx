@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import { type ReactNode, useRef, useState } from 'react';
+import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button, type ButtonProps } from '@/components/Button';
@@ -8,6 +8,7 @@ import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
@@ -21,13 +22,10 @@ interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'varian
 /** Leads on to attendance by hand. Also whoever cannot answer the notice now has to end his shift. */
 export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWithoutNoticeProps) {
   const { isCurrent } = useWorkerSession();
-  const isRunning = useRef(false);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useOneAtATime();
 
   const goOn = async () => {
-    if (!isCurrent() || isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
+    if (!isCurrent()) return;
     try {
       if (!(await isSureToGoByHand()) || !isCurrent()) return;
       onAnswer();
@@ -35,12 +33,17 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
       if (isCurrent()) router.replace('/');
     } catch (error) {
       if (isCurrent()) throw error;
-    } finally {
-      isRunning.current = false;
-      if (isCurrent()) setBusy(false);
     }
   };
-  return <Button {...look} isDisabled={isBusy} label={label} onPress={goOn} testID="firm-notice-continue-manual" />;
+  return (
+    <Button
+      {...look}
+      isDisabled={isBusy}
+      label={label}
+      onPress={() => run(goOn)}
+      testID="firm-notice-continue-manual"
+    />
+  );
 }
 
 /** The page while there is no notice to read. */

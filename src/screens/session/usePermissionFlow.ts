@@ -1,4 +1,5 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import type { usePermissions } from '@/hooks/usePermissions';
 import type { PermissionKey } from '@/services/workerSession/permissionState';
 import { ENABLE_ALL, PERMISSION_GROUPS, type PermissionGroup, SETTINGS_PAGE_KEYS } from './permissionGroups';
@@ -10,8 +11,7 @@ type PhonePermissions = Pick<
 
 /** Asks for several permissions, one after the other, and only one such round at a time. */
 export function usePermissionFlow({ permissions, checkAllPermissions, requestPermission }: PhonePermissions) {
-  const isRunning = useRef(false);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run: runAlone } = useOneAtATime();
   const [requestingKey, setRequestingKey] = useState<PermissionKey | null>(null);
   const [attempted, setAttempted] = useState<ReadonlySet<PermissionGroup['key']>>(new Set());
 
@@ -32,19 +32,15 @@ export function usePermissionFlow({ permissions, checkAllPermissions, requestPer
     }
   }
 
-  async function run(keys: readonly PermissionKey[], groups: readonly PermissionGroup[]): Promise<void> {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
-    try {
-      await askFor(keys);
-    } finally {
-      setAttempted((previous) => new Set([...previous, ...groups.map(({ key }) => key)]));
-      setRequestingKey(null);
-      setBusy(false);
-      isRunning.current = false;
-    }
-  }
+  const run = (keys: readonly PermissionKey[], groups: readonly PermissionGroup[]) =>
+    runAlone(async () => {
+      try {
+        await askFor(keys);
+      } finally {
+        setAttempted((previous) => new Set([...previous, ...groups.map(({ key }) => key)]));
+        setRequestingKey(null);
+      }
+    });
 
   return {
     isBusy,

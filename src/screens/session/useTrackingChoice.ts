@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect } from 'react';
 import { haptics } from '#platform/haptics';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
@@ -15,16 +16,11 @@ const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DI
 /** The worker's answer to whether the phone may record attendance by itself. */
 export function useTrackingChoice(onAnswer: () => void) {
   const { isCurrent } = useWorkerSession();
-  const isRunning = useRef(false);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, isRunning, run: runAlone } = useOneAtATime();
 
-  const run = async (answer: () => Promise<void>) => {
-    isRunning.current = true;
+  const run = (answer: () => Promise<void>) => {
     onAnswer();
-    setBusy(true);
-    await answer();
-    isRunning.current = false;
-    if (isCurrent()) setBusy(false);
+    return runAlone(answer);
   };
 
   async function startTracking(): Promise<void> {

@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { haptics } from '#platform/haptics';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { alertService } from '@/services/feedback/alertService';
 import { callNow } from '@/services/foundation/callNow';
 import { useAuthStore } from '@/store/authStore';
@@ -13,16 +14,13 @@ export type QuickRequest = ReturnType<typeof useQuickRequest>;
 export function useQuickRequest() {
   const [form, setForm] = useState(EMPTY);
   const [isShown, setShown] = useState(false);
-  const [isSending, setSending] = useState(false);
-  const isRunning = useRef(false);
+  const { isBusy: isSending, run } = useOneAtATime();
   const materialName = form.materialName.trim();
   const quantity = parsePositiveQuantity(form.quantity);
 
   async function send(projectId: string): Promise<void> {
     const { sessionToken, user } = useAuthStore.getState();
-    if (sessionToken || isRunning.current || !materialName || quantity === null) return;
-    isRunning.current = true;
-    setSending(true);
+    if (sessionToken || !materialName || quantity === null) return;
     const { unit, urgency } = form;
     const notes = form.notes.trim();
     try {
@@ -34,9 +32,6 @@ export function useQuickRequest() {
       setForm(EMPTY);
     } catch {
       void alertService.show({ title: 'Eroare', message: 'Nu s-a putut trimite cererea' });
-    } finally {
-      isRunning.current = false;
-      setSending(false);
     }
   }
 
@@ -48,6 +43,6 @@ export function useQuickRequest() {
     isShown,
     setShown,
     isSending,
-    send,
+    send: (projectId: string) => run(() => send(projectId)),
   };
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';

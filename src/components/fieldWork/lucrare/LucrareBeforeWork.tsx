@@ -1,6 +1,6 @@
 import { Pressable, View } from 'react-native';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import type { StepTicks } from '@/hooks/fieldWork/useStepTicks';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
 import {
   lucrareHasBeforeWork,

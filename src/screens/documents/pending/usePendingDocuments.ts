@@ -1,4 +1,4 @@
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerSession } from '@/hooks/useWorkerSession';

@@ -1,4 +1,5 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback } from 'react';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import {
@@ -25,8 +26,7 @@ export function useSigning(documents: PendingDocuments) {
   const [isTicked, setTicked] = useStateOf(identity, false);
   const [error, setError] = useStateOf<string | null>(identity, null);
   const [reviewedContent, setReviewed] = useStateOf<WorkerPdfContent | undefined>(identity, undefined);
-  const [isBusy, setBusy] = useState(false);
-  const isRunning = useRef(false);
+  const { isBusy, run } = useOneAtATime();
 
   const isReviewed = selected?.content?.kind !== 'pdf' || reviewedContent !== undefined;
   const maySign = Boolean(selected?.preview) && isReviewed && !isBusy && isTicked && strokes.some(isLine);
@@ -42,26 +42,22 @@ export function useSigning(documents: PendingDocuments) {
   }
 
   /** After a failure only the store knows whether a signature waits. */
-  async function alone(
+  const alone = (
     work: () => Promise<void>,
     word: (failure: unknown, saved: SavedDocumentConfirmation | null) => string,
-  ): Promise<void> {
-    if (!isCurrent() || isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
-    setError(null);
-    try {
-      await work();
-    } catch (failure) {
-      const saved = await getSavedWorkerDocumentConfirmation().catch(() => null);
+  ) =>
+    run(async () => {
       if (!isCurrent()) return;
-      documents.noteSaved(saved);
-      setError(word(failure, saved));
-    } finally {
-      isRunning.current = false;
-      if (isCurrent()) setBusy(false);
-    }
-  }
+      setError(null);
+      try {
+        await work();
+      } catch (failure) {
+        const saved = await getSavedWorkerDocumentConfirmation().catch(() => null);
+        if (!isCurrent()) return;
+        documents.noteSaved(saved);
+        setError(word(failure, saved));
+      }
+    });
 
   async function send(expectedOperationId: string, intent: WorkerDocumentSignIntent, onAccepted?: () => void) {
     await retrySavedWorkerDocumentConfirmation({ expectedOperationId });

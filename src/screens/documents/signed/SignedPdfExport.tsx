@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '@/components/Button';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import {
@@ -18,13 +19,10 @@ function useSignedPdfExport(document: WorkerSignedDocumentCopy) {
   const { isCurrent } = useWorkerSession();
   const [savedUri, setSavedUri] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const isRunning = useRef(false);
+  const { isBusy, run } = useOneAtATime();
 
-  async function run(): Promise<void> {
-    if (!isCurrent() || isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
+  async function saveOrOpen(): Promise<void> {
+    if (!isCurrent()) return;
     setError(null);
     try {
       if (savedUri) return await openSavedSignedPdf(savedUri);
@@ -32,12 +30,9 @@ function useSignedPdfExport(document: WorkerSignedDocumentCopy) {
       if (result.status === 'saved' && isCurrent()) setSavedUri(result.uri);
     } catch (failure) {
       if (isCurrent()) setError(savedUri ? NO_VIEWER : documentPdfErrorMessage(failure));
-    } finally {
-      isRunning.current = false;
-      if (isCurrent()) setBusy(false);
     }
   }
-  return { isSaved: savedUri !== null, error, isBusy, run };
+  return { isSaved: savedUri !== null, error, isBusy, run: () => run(saveOrOpen) };
 }
 
 /** Saves the signed copy where the worker chooses, and from then on opens it. */

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';

@@ -4,7 +4,7 @@ import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1
 import { AGENT_STATES } from '@/database/mobileAgentV1/states';
 import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { recordEntry } from '@/services/fieldWork/recordEntry';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
 import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, type TaskReport } from '@/services/fieldWork/tasks/taskChanges';

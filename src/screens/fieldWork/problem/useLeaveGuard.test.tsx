@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react-native';
 import { usePreventRemove } from 'expo-router/react-navigation';
 import { keyValue } from '#platform/keyValue';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useLeaveGuard } from './useLeaveGuard';
 
 const mockDispatch = jest.fn();

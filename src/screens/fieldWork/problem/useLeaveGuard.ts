@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { goBack } from '@/components/goBack';
 import type { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
-import type { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import type { useOneAtATime } from '@/hooks/useOneAtATime';
 
 interface LeaveGuard {
   draft: ReturnType<typeof useFieldIssueDraft>;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useDecisions } from '@/hooks/fieldWork/useDecisions';
 import { useEntered } from '@/hooks/useEntered';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
@@ -39,7 +40,7 @@ export type Review = ReturnType<typeof useReview>;
 export function useReview() {
   const { session } = useWorkerSession();
   const queue = useRead(JSON.stringify(session), () => readSiteReviewQueue(session));
-  const [isRefreshing, setRefreshing] = useState(false);
+  const refreshing = useOneAtATime();
   const [selection, setSelection] = useState<{ taskId: string; decision: ReviewDecision } | null>(null);
   const proposed = selection?.decision === 'approved' ? copy(DECISIONS.approved.placeholder) : '';
   const [note, setNote] = useEntered(`review_${selection?.decision}`, selection?.taskId ?? null, proposed);
@@ -55,18 +56,14 @@ export function useReview() {
 
   return {
     queue,
-    isRefreshing,
+    isRefreshing: refreshing.isBusy,
     selection,
     note,
     setNote,
     message,
     isBusy: busyId !== null,
     cancel,
-    async refresh(): Promise<void> {
-      setRefreshing(true);
-      await queue.refresh();
-      setRefreshing(false);
-    },
+    refresh: () => refreshing.run(queue.refresh),
     choose(taskId: string, decision: ReviewDecision): void {
       setMessage(null);
       setSelection({ taskId, decision });

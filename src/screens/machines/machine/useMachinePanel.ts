@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEnteredForm } from '@/hooks/useEntered';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { files } from '#platform/files';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
 import { feedback } from '@/services/feedback';

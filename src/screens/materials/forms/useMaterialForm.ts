@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, withSiteOfEntry } from '@/services/fieldWork/assignedProjects';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useDecisions } from '@/hooks/fieldWork/useDecisions';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useLatest } from '@/hooks/useLatest';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';

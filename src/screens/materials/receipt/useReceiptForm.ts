@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
-import { useOneAtATime } from '@/hooks/fieldWork/useOneAtATime';
 import { useEntered } from '@/hooks/useEntered';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import {

@@ -11,6 +11,7 @@ import { useLatest } from '@/hooks/useLatest';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
 import { useOfflineProjects } from '@/hooks/useOfflineData/useOfflineProjects';
 import { useOfflineTimeEntries } from '@/hooks/useOfflineData/useOfflineTimeEntries';
+import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { usePontajConfig } from '@/hooks/usePontajConfig';
 import { useRead } from '@/hooks/useRead';
 import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
@@ -108,12 +109,10 @@ export function usePontajScreen() {
     if (!isRecovering && !reducedMotion) feedback('navigate');
   }, [isRecovering, reducedMotion]);
 
-  const [isRefreshing, setRefreshing] = useState(false);
-  const refresh = async () => {
-    setRefreshing(true);
+  const { isBusy: isRefreshing, run } = useOneAtATime();
+  const refresh = () => {
     haptics.impact('light');
-    await tracking.refreshEntries().catch(() => undefined);
-    setRefreshing(false);
+    return run(() => tracking.refreshEntries().catch(() => undefined));
   };
 
   return {
