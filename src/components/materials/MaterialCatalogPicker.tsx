@@ -1,9 +1,9 @@
 import { View } from 'react-native';
 import { type MaterialCatalogOptions, useMaterialCatalog } from '@/hooks/materials/useMaterialCatalog';
 import { useMobileCopy } from '@/i18n';
+import { Choices } from '../fieldWork/pieces';
 import { TextField } from '../TextField';
 import { FontScaleText } from '../text';
-import { MaterialChip } from './MaterialChip';
 import { materialSheetStyles as styles } from './materialSheetStyles';
 
 const LONGEST_NAME = 120;
@@ -23,7 +23,7 @@ export function MaterialCatalogPicker({
 }: MaterialCatalogOptions & { requireCatalog?: boolean }) {
   const { copy } = useMobileCopy();
   const { offered, isUnavailable, type, pick } = useMaterialCatalog(options);
-  const { name, materialId } = options.value;
+  const { name, materialId: chosenId } = options.value;
   return (
     <View style={styles.group}>
       <TextField
@@ -34,18 +34,17 @@ export function MaterialCatalogPicker({
         maxLength={LONGEST_NAME}
       />
       {offered.length > 0 && (
-        <View style={styles.chips}>
-          {offered.map((row) => (
-            <MaterialChip
-              key={row.materialId}
-              text={row.unit ? `${row.name} · ${row.unit}` : row.name}
-              accessibilityLabel={copy('Alege {{name}}', { name: row.name })}
-              onPress={() => pick(row)}
-            />
-          ))}
-        </View>
+        <Choices
+          chosen=""
+          onChoose={(id) => pick(offered.find(({ materialId }) => materialId === id)!)}
+          options={offered.map((row) => ({
+            value: row.materialId,
+            text: row.unit ? `${row.name} · ${row.unit}` : row.name,
+            accessibilityLabel: copy('Alege {{name}}', { name: row.name }),
+          }))}
+        />
       )}
-      <FontScaleText style={styles.hint}>{copy(hintFor(!!materialId, isUnavailable, requireCatalog))}</FontScaleText>
+      <FontScaleText style={styles.hint}>{copy(hintFor(!!chosenId, isUnavailable, requireCatalog))}</FontScaleText>
     </View>
   );
 }

@@ -1,4 +1,4 @@
-import { ScrollView } from 'react-native';
+import { Choices } from '@/components/fieldWork/pieces';
 import { InternalRoute } from '@/components/InternalRoute';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -9,7 +9,7 @@ import type { SessionOwner } from '@/store/authStore';
 import { ToolPage, ToolTitle } from '../tabs/ToolPage';
 import { CollectionStats } from './CollectionStats';
 import { MODES, PLACEMENTS } from './calibrationRules';
-import { ActivityGrid, Chips } from './choices';
+import { ActivityGrid } from './choices';
 import { RecordingControl } from './RecordingControl';
 import { useCalibration } from './useCalibration';
 
@@ -32,14 +32,19 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
     : copy(
         'Antrenarea modelului necesită o autorizare separată. Pontajul și recunoașterea activității în program rămân disponibile.',
       );
+  const offered = <Key extends string>(labels: Record<Key, string>) =>
+    (Object.keys(labels) as Key[]).map((value) => ({ value, text: copy(labels[value]) }));
   return (
     <ToolPage testID="calibration-screen">
       <ToolTitle subtitle={subtitle} title={copy('Calibrare ML')} />
-      <Chips chosen={mode} fills isDisabled={isRecording} labels={MODES} onChoose={calibration.setMode} />
-      <SectionLabel title={copy('Poziție telefon')} />
-      <ScrollView horizontal showsHorizontalScrollIndicator={false}>
-        <Chips chosen={placement} isDisabled={isRecording} labels={PLACEMENTS} onChoose={calibration.setPlacement} />
-      </ScrollView>
+      <Choices chosen={mode} isDisabled={isRecording} onChoose={calibration.setMode} options={offered(MODES)} />
+      <Choices
+        chosen={placement}
+        isDisabled={isRecording}
+        label={copy('Poziție telefon')}
+        onChoose={calibration.setPlacement}
+        options={offered(PLACEMENTS)}
+      />
       {mode === 'record' ? (
         <>
           <SectionLabel title={copy('Selectați activitatea')} />

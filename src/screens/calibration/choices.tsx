@@ -1,40 +1,9 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { layout, type } from '@/components/pageStyles';
+import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII } from '@/theme/ink';
 import { ACTIVITIES } from './calibrationRules';
-
-interface ChipsProps<Key extends string> {
-  labels: Record<Key, string>;
-  chosen: Key;
-  isDisabled: boolean;
-  /** They share the row's width. */
-  fills?: boolean;
-  onChoose(key: Key): void;
-}
-
-export function Chips<Key extends string>({ labels, chosen, isDisabled, fills, onChoose }: ChipsProps<Key>) {
-  const { copy } = useMobileCopy();
-  return (
-    <View accessibilityRole="radiogroup" style={[styles.chips, fills && styles.wrapping]}>
-      {(Object.keys(labels) as Key[]).map((key) => (
-        <Pressable
-          key={key}
-          accessibilityRole="radio"
-          aria-checked={key === chosen}
-          disabled={isDisabled}
-          onPress={() => onChoose(key)}
-          style={[layout.target, styles.choice, styles.chip, fills && styles.filling, key === chosen && styles.chosen]}
-        >
-          <FontScaleText style={[type.body, type.centred, key === chosen && styles.chosenText]}>
-            {copy(labels[key])}
-          </FontScaleText>
-        </Pressable>
-      ))}
-    </View>
-  );
-}
 
 interface ActivityGridProps {
   chosen?: string | null;
@@ -78,10 +47,6 @@ const styles = StyleSheet.create({
   chosen: { borderColor: GN_ACCENTS.lime, backgroundColor: INK_SURFACES.surfaceRaised },
   chosenText: { color: GN_ACCENTS.lime },
   dimmed: { opacity: 0.4 },
-  chips: { flexDirection: 'row', gap: 8 },
-  wrapping: { flexWrap: 'wrap' },
-  filling: { flexGrow: 1 },
-  chip: { paddingHorizontal: 16, borderRadius: RADII.pill },
   grid: { flexDirection: 'row', flexWrap: 'wrap', margin: -4 },
   cell: { width: '33.33%', padding: 4 },
   card: {

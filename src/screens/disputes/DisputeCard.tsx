@@ -1,21 +1,21 @@
 import { StyleSheet, View } from 'react-native';
 import { AuroraIdentity } from '@/components/Aurora';
+import { StatusBadge } from '@/components/hours/StatusBadge';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
+import { INK_SURFACES, TONES, type ToneName } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerDate, formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 import { type DisputeRow, type DisputeTone, disputeStatusMeta } from './disputeRows';
 
 /** A refusal is an answer, not a fault of the worker's: it is grey, never red. */
-const BADGE_TONES: Readonly<Record<DisputeTone, { fill: string; color: string }>> = {
-  pending: { fill: withOpacity(TONES.amber.base, 0.16), color: TONES.amber.base },
-  approved: { fill: withOpacity(TONES.green.base, 0.16), color: TONES.green.base },
-  rejected: { fill: withOpacity(INK_SURFACES.text, 0.07), color: INK_SURFACES.textMuted },
-};
+const BADGE_TONES = { pending: 'amber', approved: 'green', rejected: 'neutral' } as const satisfies Record<
+  DisputeTone,
+  ToneName
+>;
 
 function typeIcon(disputeType: string | undefined): IconName {
   if (disputeType === 'wrong_project') return 'location-outline';
@@ -41,7 +41,9 @@ export function DisputeCard({ row }: { row: DisputeRow }) {
           {day !== WORKER_DATE_FALLBACK && <FontScaleText style={type.small}>{day}</FontScaleText>}
         </View>
       </View>
-      <StatusBadge label={label} tone={tone} />
+      <View style={layout.row}>
+        <StatusBadge label={copy(label)} tone={BADGE_TONES[tone]} />
+      </View>
       {!!row.message && <FontScaleText style={type.body}>{row.message}</FontScaleText>}
       {typeof claimedHours === 'number' && claimedHours > 0 && (
         <FontScaleText style={type.small}>
@@ -53,16 +55,6 @@ export function DisputeCard({ row }: { row: DisputeRow }) {
         {tone === 'pending' ? `${sent} · ${copy('responsabilul o verifică')}` : sent}
       </FontScaleText>
       {!!(row.resolvedAt || row.resolvedByName) && <Answer row={row} isApproved={tone === 'approved'} />}
-    </View>
-  );
-}
-
-function StatusBadge({ label, tone }: { label: string; tone: DisputeTone }) {
-  const { fill, color } = BADGE_TONES[tone];
-  return (
-    <View style={[styles.badge, { backgroundColor: fill }]}>
-      <View style={[styles.dot, { backgroundColor: color }]} />
-      <CopyText style={[type.kicker, { color }]}>{label}</CopyText>
     </View>
   );
 }
@@ -86,16 +78,6 @@ function Answer({ row, isApproved }: { row: DisputeRow; isApproved: boolean }) {
 
 const styles = StyleSheet.create({
   card: { gap: 10 },
-  badge: {
-    alignSelf: 'flex-start',
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: 6,
-    paddingHorizontal: 10,
-    paddingVertical: 4,
-    borderRadius: RADII.pill,
-  },
-  dot: { width: 6, height: 6, borderRadius: 3 },
   answer: { gap: 8, paddingTop: 12, borderTopWidth: 1, borderTopColor: INK_SURFACES.surfaceHair },
   approved: { color: TONES.green.base },
 });
