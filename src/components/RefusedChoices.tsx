@@ -1,11 +1,9 @@
-import { useState } from 'react';
 import { useMobileCopy } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
 import { giveUpRefused, reopenRefused } from '@/services/refusals';
+import { AskFirstLink } from './AskFirstLink';
 import { Button } from './Button';
-import { ConfirmDialog } from './ConfirmDialog';
 import { openScreen } from './openScreen';
-import { TextLink } from './TextLink';
 
 interface RefusedChoicesProps {
   /** As the worker knows it from the others. Translated. */
@@ -18,21 +16,17 @@ interface RefusedChoicesProps {
 /** What the office has refused is corrected, or goes, and with it what the worker wrote. */
 export function RefusedChoices({ what, onCorrect, onGiveUp }: RefusedChoicesProps) {
   const { copy } = useMobileCopy();
-  const [isAsking, setAsking] = useState(false);
   const label = copy('Scoate de pe telefon');
   return (
     <>
       {onCorrect && <Button variant="outline" label={copy('Corectează și trimite din nou')} onPress={onCorrect} />}
-      <TextLink tone="amber" label={label} accessibilityLabel={`${label}: ${what}`} onPress={() => setAsking(true)} />
-      <ConfirmDialog
-        visible={isAsking}
-        destructive
-        title={copy('Renunți la ce ai scris?')}
-        message={`${what}\n\n${copy('Firma nu a primit nimic din asta. Ce ai scris se pierde.')}`}
-        confirmLabel={copy('Da, șterge')}
+      <AskFirstLink
         cancelLabel={copy('Păstrează')}
-        onClose={() => setAsking(false)}
+        confirmLabel={copy('Da, șterge')}
+        link={{ label, accessibilityLabel: `${label}: ${what}`, tone: 'amber' }}
+        message={`${what}\n\n${copy('Firma nu a primit nimic din asta. Ce ai scris se pierde.')}`}
         onConfirm={onGiveUp}
+        title={copy('Renunți la ce ai scris?')}
       />
     </>
   );

@@ -1,28 +1,22 @@
-import { useState } from 'react';
-import { Keyboard, View } from 'react-native';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
+import { View } from 'react-native';
+import { AskFirstLink } from '@/components/AskFirstLink';
+import { draftTrouble } from '@/components/draftWords';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
-import { draftNoticeOf } from './conversationRules';
 import type { Conversation } from './useConversation';
 
 export function DraftNotice({ draft }: Pick<Conversation, 'draft'>) {
   const { copy } = useMobileCopy();
-  const [isAsking, setAsking] = useState(false);
   const { error, editor } = draft;
-  const notice = draftNoticeOf(draft);
+  const notice = draftTrouble(draft) ?? (draft.value?.text && 'Ciornă salvată pe telefon · netrimisă');
   if (!notice) return null;
-  const ask = () => {
-    Keyboard.dismiss();
-    setAsking(true);
-  };
   return (
     <View>
       <FontScaleText accessibilityLiveRegion="polite" style={[type.small, error && { color: TONES.red.base }]}>
-        {notice}
+        {copy(notice)}
       </FontScaleText>
       {error && (
         <View style={layout.row}>
@@ -31,19 +25,18 @@ export function DraftNotice({ draft }: Pick<Conversation, 'draft'>) {
             accessibilityLabel={copy('Reîncearcă salvarea ciornei')}
             onPress={() => void editor.retry()}
           />
-          {error === 'read' && <TextLink tone="red" label={copy('Șterge ciorna')} onPress={ask} />}
+          {error === 'read' && (
+            <AskFirstLink
+              cancelLabel={copy('Păstrează ciorna')}
+              confirmLabel={copy('Șterge ciorna')}
+              link={{ label: copy('Șterge ciorna'), tone: 'red' }}
+              message={copy('Textul netrimis din această conversație va fi șters numai de pe acest telefon.')}
+              onConfirm={() => void editor.discard().catch(() => undefined)}
+              title={copy('Ștergi ciorna conversației?')}
+            />
+          )}
         </View>
       )}
-      <ConfirmDialog
-        destructive
-        visible={isAsking}
-        title={copy('Ștergi ciorna conversației?')}
-        message={copy('Textul netrimis din această conversație va fi șters numai de pe acest telefon.')}
-        confirmLabel={copy('Șterge ciorna')}
-        cancelLabel={copy('Păstrează ciorna')}
-        onConfirm={() => void editor.discard().catch(() => undefined)}
-        onClose={() => setAsking(false)}
-      />
     </View>
   );
 }

@@ -132,14 +132,6 @@ export function emptyListWords(view: View | null, state: ReadState): { title: st
   };
 }
 
-export function draftNoticeOf({ value, status, error }: ConversationDraftState): string | null {
-  if (error === 'read') return copy('Ciorna nu poate fi citită. Nu o înlocuim automat.');
-  if (error === 'write') return copy('Ciorna nu este salvată încă. Textul rămâne în editor; reîncearcă.');
-  if (status === 'loading') return copy('Se recuperează ciorna…');
-  if (status === 'saving') return copy('Se salvează ciorna…');
-  return value?.text ? copy('Ciornă salvată pe telefon · netrimisă') : null;
-}
-
 export function syncLabel(message: ConversationMessage): string | null {
   const { direction, syncState, failureDisposition, officeSeenAt } = message;
   if (direction !== 'from_worker') return null;

@@ -1,7 +1,5 @@
-import { useState } from 'react';
-import { Keyboard } from 'react-native';
+import { AskFirstLink } from '@/components/AskFirstLink';
 import { Button } from '@/components/Button';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { TextField } from '@/components/TextField';
@@ -60,7 +58,18 @@ export function LeaveForm({ screen }: { screen: LeaveScreenState }) {
         isDisabled={!value || !isRead(screen.queued.state)}
         onPress={screen.submit}
       />
-      {offersDiscard(draft) && <DiscardLink isDisabled={isBusy} onDiscard={screen.discard} />}
+      {offersDiscard(draft) && (
+        <AskFirstLink
+          cancelLabel={copy('Păstrează formularul')}
+          confirmLabel={copy('Da, șterge formularul')}
+          link={{ label: copy('Renunță la formularul salvat'), isDisabled: isBusy }}
+          message={copy(
+            'Se șterge doar formularul de pe acest telefon. Cererile trimise sau în așteptare rămân păstrate.',
+          )}
+          onConfirm={screen.discard}
+          title={copy('Ștergi formularul de concediu?')}
+        />
+      )}
       {pickedEnd && value && (
         <LeaveDatePicker
           title={t(PERIOD_END_LABELS[pickedEnd])}
@@ -96,34 +105,5 @@ function DraftLine({ draft: { value, status, error, editor } }: Pick<LeaveScreen
     <CopyText accessibilityLiveRegion="polite" style={type.small}>
       {status === 'saving' ? 'Se salvează formularul pe telefon…' : 'Formular salvat pe telefon. Nu este trimis.'}
     </CopyText>
-  );
-}
-
-function DiscardLink({ isDisabled, onDiscard }: { isDisabled: boolean; onDiscard: () => void }) {
-  const { copy } = useMobileCopy();
-  const [isAsking, setAsking] = useState(false);
-  return (
-    <>
-      <TextLink
-        label={copy('Renunță la formularul salvat')}
-        isDisabled={isDisabled}
-        onPress={() => {
-          Keyboard.dismiss();
-          setAsking(true);
-        }}
-      />
-      <ConfirmDialog
-        visible={isAsking}
-        destructive
-        title={copy('Ștergi formularul de concediu?')}
-        message={copy(
-          'Se șterge doar formularul de pe acest telefon. Cererile trimise sau în așteptare rămân păstrate.',
-        )}
-        confirmLabel={copy('Da, șterge formularul')}
-        cancelLabel={copy('Păstrează formularul')}
-        onClose={() => setAsking(false)}
-        onConfirm={onDiscard}
-      />
-    </>
   );
 }

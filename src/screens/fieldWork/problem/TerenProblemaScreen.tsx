@@ -1,7 +1,6 @@
 import { router, useLocalSearchParams } from 'expo-router';
-import { Keyboard } from 'react-native';
+import { AskFirstLink } from '@/components/AskFirstLink';
 import { Button } from '@/components/Button';
-import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
 import { Banner } from '@/components/fieldWork/pieces';
 import { CentredNotice } from '@/components/hours/CentredNotice';
@@ -53,10 +52,6 @@ function ReportForm(entry: ReportEntry) {
       </Page>
     );
   }
-  const askToDiscard = () => {
-    Keyboard.dismiss();
-    form.askToDiscard(true);
-  };
   return (
     <Page {...head}>
       <Banner
@@ -89,18 +84,15 @@ function ReportForm(entry: ReportEntry) {
         size="lg"
       />
       {(draft.error === 'read' || form.hasContent) && (
-        <Button isDisabled={form.isBusy} label={copy('Șterge ciorna')} onPress={askToDiscard} variant="ghost" />
+        <AskFirstLink
+          cancelLabel={copy('Păstrează ciorna')}
+          confirmLabel={copy('Șterge ciorna')}
+          link={{ label: copy('Șterge ciorna'), isDisabled: form.isBusy, tone: 'red' }}
+          message={copy('Se șterge doar formularul de pe acest telefon. Rapoartele deja înregistrate rămân păstrate.')}
+          onConfirm={form.discard}
+          title={copy('Ștergi ciorna raportului?')}
+        />
       )}
-      <ConfirmDialog
-        cancelLabel={copy('Păstrează ciorna')}
-        confirmLabel={copy('Șterge ciorna')}
-        destructive
-        message={copy('Se șterge doar formularul de pe acest telefon. Rapoartele deja înregistrate rămân păstrate.')}
-        onClose={() => form.askToDiscard(false)}
-        onConfirm={form.discard}
-        title={copy('Ștergi ciorna raportului?')}
-        visible={form.isAskingToDiscard}
-      />
     </Page>
   );
 }

@@ -1,14 +1,13 @@
+import { draftTrouble } from '@/components/draftWords';
 import { type SiteTaskChoices, TASK_CHOICES_SHOWN } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { FieldIssueDraftScope } from '@/services/fieldWork/issues/draft';
 import type { FieldIssueDraftState } from '@/services/fieldWork/issues/draftEditor';
 
 export type ReportEntry = Pick<FieldIssueDraftScope, 'entryProjectId' | 'entryCategory'>;
 
-export function draftNote({ value, status, error }: FieldIssueDraftState, hasContent: boolean): string {
-  if (error === 'read') return 'Ciorna nu poate fi citită. Nu o înlocuim automat.';
-  if (error === 'write') return 'Ciorna nu este salvată încă. Textul rămâne în editor; reîncearcă.';
-  if (status === 'loading') return 'Se recuperează ciorna…';
-  if (status === 'saving') return 'Se salvează ciorna…';
+export function draftNote({ value, ...draft }: FieldIssueDraftState, hasContent: boolean): string {
+  const trouble = draftTrouble(draft);
+  if (trouble) return trouble;
   if (value?.submission) return 'Raportul pregătit se reîncearcă folosind aceleași date.';
   return hasContent ? 'Ciornă salvată pe telefon · netrimisă' : 'Textul netrimis se păstrează pe acest telefon.';
 }

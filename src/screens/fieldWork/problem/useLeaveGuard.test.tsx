@@ -23,7 +23,7 @@ test('a back gesture is held until the last word is written, and then goes throu
   const write = jest.spyOn(keyValue, 'setItem').mockRejectedValue(new Error('full'));
   const { result } = renderHook(() => {
     const draft = useFieldIssueDraft('firm', 'ion', null, 'other');
-    useLeaveGuard({ draft, saving: useOneAtATime(), closeOverlay: null });
+    useLeaveGuard({ draft, saving: useOneAtATime() });
     return draft;
   });
   await act(() => result.current.editor.retry());

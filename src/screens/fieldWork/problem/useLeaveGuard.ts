@@ -8,12 +8,10 @@ import type { useOneAtATime } from '@/hooks/useOneAtATime';
 interface LeaveGuard {
   draft: ReturnType<typeof useFieldIssueDraft>;
   saving: ReturnType<typeof useOneAtATime>;
-  /** Null while no sheet or dialog is open. */
-  closeOverlay: (() => void) | null;
 }
 
 /** No way out of the form loses a word: each waits until the draft is written. Answers what the back button does. */
-export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () => void {
+export function useLeaveGuard({ draft, saving }: LeaveGuard): () => void {
   const navigation = useNavigation();
   const isLeaving = useRef(false);
   const [pendingLeave, setPendingLeave] = useState<{ go(): void } | null>(null);
@@ -35,11 +33,10 @@ export function useLeaveGuard({ draft, saving, closeOverlay }: LeaveGuard): () =
 
   function back(): void {
     if (Keyboard.isVisible()) Keyboard.dismiss();
-    else if (closeOverlay) closeOverlay();
     else void leaveBy(goBack);
   }
 
-  usePreventRemove(mustStay && !closeOverlay, ({ data }) => void leaveBy(() => navigation.dispatch(data.action)));
+  usePreventRemove(mustStay, ({ data }) => void leaveBy(() => navigation.dispatch(data.action)));
 
   useEffect(() => {
     if (!pendingLeave || mustStay) return;

@@ -38,7 +38,6 @@ export function useProblemForm(entry: ReportEntry) {
   const taskChoices = useSiteTaskChoices(siteId);
   const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 
-  const [isAskingToDiscard, askToDiscard] = useState(false);
   const [isSaved, setSaved] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const saving = useOneAtATime();
@@ -78,14 +77,12 @@ export function useProblemForm(entry: ReportEntry) {
     sites,
     taskChoices,
     isTaskConfirmed,
-    isAskingToDiscard,
-    askToDiscard,
     isSaved,
     message,
     isLocked,
     isBusy: saving.isBusy,
     isComplete,
-    leave: useLeaveGuard({ draft, saving, closeOverlay: isAskingToDiscard ? () => askToDiscard(false) : null }),
+    leave: useLeaveGuard({ draft, saving }),
     ...place,
     edit(patch: Partial<FieldIssueFields>): void {
       if (!isLocked) place.edit(patch);
