@@ -60,10 +60,17 @@ export function MessageBanner({ message }: { message: DetailMessage }) {
   );
 }
 
-export function FactRow({ icon, label, value }: { icon: IconName; label: string; value: string }) {
+interface FactRowProps {
+  icon: IconName;
+  color?: string;
+  label: string;
+  value: string;
+}
+
+export function FactRow({ icon, color = INK_SURFACES.textMuted, label, value }: FactRowProps) {
   return (
     <View accessible style={layout.row}>
-      <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
+      <Icon name={icon} size={20} color={color} />
       <View style={layout.grow}>
         <FontScaleText style={type.small}>{label}</FontScaleText>
         <FontScaleText style={type.body}>{value}</FontScaleText>

@@ -1,7 +1,7 @@
 import { View } from 'react-native';
 import { type MaterialCatalogOptions, useMaterialCatalog } from '@/hooks/materials/useMaterialCatalog';
 import { useMobileCopy } from '@/i18n';
-import { Choices } from '../fieldWork/pieces';
+import { Button } from '../Button';
 import { TextField } from '../TextField';
 import { FontScaleText } from '../text';
 import { materialSheetStyles as styles } from './materialSheetStyles';
@@ -23,7 +23,7 @@ export function MaterialCatalogPicker({
 }: MaterialCatalogOptions & { requireCatalog?: boolean }) {
   const { copy } = useMobileCopy();
   const { offered, isUnavailable, type, pick } = useMaterialCatalog(options);
-  const { name, materialId: chosenId } = options.value;
+  const { name, materialId } = options.value;
   return (
     <View style={styles.group}>
       <TextField
@@ -34,17 +34,20 @@ export function MaterialCatalogPicker({
         maxLength={LONGEST_NAME}
       />
       {offered.length > 0 && (
-        <Choices
-          chosen=""
-          onChoose={(id) => pick(offered.find(({ materialId }) => materialId === id)!)}
-          options={offered.map((row) => ({
-            value: row.materialId,
-            text: row.unit ? `${row.name} · ${row.unit}` : row.name,
-            accessibilityLabel: copy('Alege {{name}}', { name: row.name }),
-          }))}
-        />
+        <View style={styles.chips}>
+          {offered.map((row) => (
+            <Button
+              key={row.materialId}
+              accessibilityLabel={copy('Alege {{name}}', { name: row.name })}
+              label={row.unit ? `${row.name} · ${row.unit}` : row.name}
+              onPress={() => pick(row)}
+              size="sm"
+              variant="secondary"
+            />
+          ))}
+        </View>
       )}
-      <FontScaleText style={styles.hint}>{copy(hintFor(!!chosenId, isUnavailable, requireCatalog))}</FontScaleText>
+      <FontScaleText style={styles.hint}>{copy(hintFor(!!materialId, isUnavailable, requireCatalog))}</FontScaleText>
     </View>
   );
 }

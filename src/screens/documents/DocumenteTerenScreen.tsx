@@ -1,6 +1,7 @@
 import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { MessageBanner } from '@/components/fieldWork/pieces';
 import { IconControl } from '@/components/IconControl';
 import { PageFrame } from '@/components/Page';
 import { layout } from '@/components/pageStyles';
@@ -12,7 +13,7 @@ import { PendingSection } from './pending/PendingSection';
 import { usePendingDocuments } from './pending/usePendingDocuments';
 import { useSigning } from './pending/useSigning';
 import { WaitingView } from './pending/WaitingView';
-import { AlertLine, Tab } from './pieces';
+import { Tab } from './pieces';
 import { SignedDocuments } from './signed/SignedDocuments';
 
 const TITLE = 'Documentele mele';
@@ -64,12 +65,15 @@ function WorkerDocuments() {
           </View>
         )}
         {confirmed && (selected || showsSigned) && (
-          <AlertLine
-            tone="green"
-            text={copy('Documentul {{number}} a fost confirmat de server.', { number: confirmed.formNumber })}
+          <MessageBanner
+            message={{
+              kind: 'success',
+              text: 'Documentul {{number}} a fost confirmat de server.',
+              params: { number: confirmed.formNumber },
+            }}
           />
         )}
-        {!!signing.error && !waiting && <AlertLine text={copy(signing.error)} />}
+        {!!signing.error && !waiting && <MessageBanner message={{ kind: 'error', text: signing.error }} />}
       </View>
       {mainArea()}
     </PageFrame>

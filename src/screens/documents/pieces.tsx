@@ -2,12 +2,12 @@ import type { ReactNode } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
+import { MessageBanner } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
-import { Icon, type IconName } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { GN_ACCENTS, INK_SURFACES, RADII } from '@/theme/ink';
 
 export function useColumnStyle() {
   const { bottom } = useSafeAreaInsets();
@@ -24,36 +24,13 @@ export function Column({ children, isHeld = false }: { children: ReactNode; isHe
 
 export const Progress = () => <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.progress} />;
 
-/** A line that the screen reader says at once; its text is looked up already. */
-export function AlertLine({ text, tone = 'amber' }: { text: string; tone?: 'amber' | 'green' }) {
-  return (
-    <View style={[styles.alert, { backgroundColor: TONES[tone].tint }]}>
-      <FontScaleText accessibilityRole="alert" style={[type.warning, { color: TONES[tone].onTint }]}>
-        {text}
-      </FontScaleText>
-    </View>
-  );
-}
-
 export function Failure({ text, onRetry }: { text: string; onRetry: () => void }) {
   const { copy } = useMobileCopy();
   return (
     <>
-      <AlertLine text={copy(text)} />
+      <MessageBanner message={{ kind: 'error', text }} />
       <Button variant="secondary" label={copy('Încearcă din nou')} onPress={onRetry} />
     </>
-  );
-}
-
-export function IconLine(props: { icon: IconName; color?: string; text: string }) {
-  const { icon, color = INK_SURFACES.textMuted, text } = props;
-  return (
-    <View style={layout.row}>
-      <Icon name={icon} size={20} color={color} />
-      <FontScaleText accessibilityLiveRegion="polite" style={[type.small, layout.grow]}>
-        {text}
-      </FontScaleText>
-    </View>
   );
 }
 
@@ -88,7 +65,6 @@ export function Tab({ label, isSelected, onPress }: { label: string; isSelected:
 const styles = StyleSheet.create({
   column: { gap: 16, padding: 16 },
   progress: { marginTop: 24 },
-  alert: { padding: 14, borderRadius: RADII.badge },
   card: { gap: 4 },
   tab: {
     flexGrow: 1,

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
 import { Button } from '@/components/Button';
+import { IconLine } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
@@ -8,7 +9,7 @@ import { useSheetScroll } from '@/components/WorkerSheet';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
-import { DatedRow, Note, StateHeader, styles } from './parts';
+import { DatedRow, StateHeader, styles } from './parts';
 import { isRecoveryWarning, recoveryStatusCopy, recoveryStatusIcon } from './statusViews';
 import { useRecoveryStatus } from './useRecoveryStatus';
 
@@ -62,7 +63,10 @@ function StatusOfOwner({ onOpenHours, onOpenSupport, onOpenRestore }: RecoverySt
       {(kind === 'unsupported' || isRecoveryWarning(kind)) && (
         <Button testID="recovery-support" variant="ghost" label={copy('Cere ajutor')} onPress={onOpenSupport} />
       )}
-      <Note icon="time-outline" text="Copia nu confirmă trimiterea pontajelor și nu aprobă orele pentru salariu." />
+      <IconLine
+        icon="time-outline"
+        text={copy('Copia nu confirmă trimiterea pontajelor și nu aprobă orele pentru salariu.')}
+      />
       <Button testID="recovery-hours" variant="outline" label={copy('Vezi orele mele')} onPress={onOpenHours} />
       <Button
         testID="recovery-restore"

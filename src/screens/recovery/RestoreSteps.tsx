@@ -1,11 +1,12 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
+import { IconLine } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
-import { Note, styles } from './parts';
+import { styles } from './parts';
 import { RESTORE_STEPS } from './restoreViews';
 import type { RecoveryRestore } from './useRecoveryRestore';
 
@@ -60,9 +61,9 @@ export function RestoreOutcome({ restore, onOpenHours }: { restore: RecoveryRest
   return (
     <>
       {event.receipt.historicalInterruptions > 0 && (
-        <Note
+        <IconLine
           icon="alert-circle-outline"
-          text="Turele vechi fără ieșire confirmată rămân de verificat în Ore. Nu le repornim."
+          text={copy('Turele vechi fără ieșire confirmată rămân de verificat în Ore. Nu le repornim.')}
         />
       )}
       {onOpenHours && (

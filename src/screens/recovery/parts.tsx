@@ -3,9 +3,8 @@ import { StyleSheet, View } from 'react-native';
 import { Heading } from '@/components/Heading';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
-import { CopyText, FontScaleText } from '@/components/text';
+import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES } from '@/theme/ink';
 import { formatWorkerDate } from '@/utils/workerDate';
 
 const MOMENT = { day: 'numeric', month: 'short', year: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
@@ -50,16 +49,6 @@ export function DatedRow({ label, moment, otherwise = '—', format = MOMENT }: 
       <FontScaleText style={type.strong}>
         {moment === null ? copy(otherwise) : formatWorkerDate(moment, format)}
       </FontScaleText>
-    </View>
-  );
-}
-
-/** The text is looked up here. */
-export function Note({ icon, text }: { icon: IconName; text: string }) {
-  return (
-    <View style={layout.row}>
-      <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />
-      <CopyText style={[type.small, layout.grow]}>{text}</CopyText>
     </View>
   );
 }

@@ -1,14 +1,15 @@
 import { Redirect, router } from 'expo-router';
 import { useEffect, useRef } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { Banner } from '@/components/fieldWork/pieces';
 import { Heading, PageTitle } from '@/components/Heading';
-import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
-import { layout, type } from '@/components/pageStyles';
+import { type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { usePermissions } from '@/hooks/usePermissions';
@@ -16,7 +17,7 @@ import { useMobileCopy } from '@/i18n';
 import { isGuideSeen } from '@/services/workerSession/guideSeen';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
-import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { timers } from '@/utils/time';
 import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
@@ -136,7 +137,7 @@ function PermissionsSetupScreenContent() {
           />
         </>
       )}
-      <Link text={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
+      <Button variant="ghost" label={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
     </>
   );
 
@@ -152,12 +153,16 @@ function PermissionsSetupScreenContent() {
       <AuroraRule />
       {!isLoading && !criticalGranted && unfinished.criticalAttendanceEvidence && (
         <Banner
+          icon="warning-outline"
+          isWarning
           text={copy(
             'Pontajul tău nefinalizat rămâne disponibil pentru ieșire sau verificare. Activează permisiunile pentru Orvanta.',
           )}
         />
       )}
-      {unfinished.criticalAttendanceScopeMismatch && <Banner text={copy(OTHER_ACCOUNT)} />}
+      {unfinished.criticalAttendanceScopeMismatch && (
+        <Banner icon="warning-outline" isWarning text={copy(OTHER_ACCOUNT)} />
+      )}
 
       <View style={styles.heading}>
         <Heading text={copy('Ce pregătim')} />
@@ -192,35 +197,13 @@ function PermissionsSetupScreenContent() {
           <Button variant="secondary" label={copy('Verifică din nou')} onPress={() => phone.checkAllPermissions()} />
         </>
       )}
-      <Link text={copy('Cum sunt folosite datele tale')} onPress={() => openScreen('/(tabs)/privacy')} />
+      <TextLink label={copy('Cum sunt folosite datele tale')} onPress={() => openScreen('/(tabs)/privacy')} />
     </ActionPage>
-  );
-}
-
-function Banner({ text }: { text: string }) {
-  return (
-    <View accessibilityRole="alert" style={[layout.card, layout.row, styles.banner]}>
-      <Icon name="warning-outline" size={24} color={TONES.amber.base} />
-      <FontScaleText style={[type.warning, layout.grow]}>{text}</FontScaleText>
-    </View>
-  );
-}
-
-function Link({ text, onPress }: { text: string; onPress: () => void }) {
-  return (
-    <Pressable
-      accessibilityRole="link"
-      onPress={onPress}
-      style={({ pressed }) => [layout.target, pressed && layout.pressed]}
-    >
-      <FontScaleText style={type.link}>{text}</FontScaleText>
-    </Pressable>
   );
 }
 
 const styles = StyleSheet.create({
   intro: { gap: 6 },
-  banner: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
   heading: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline', justifyContent: 'space-between', gap: 8 },
   loading: { marginVertical: 48 },
 });

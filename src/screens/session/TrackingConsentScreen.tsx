@@ -1,15 +1,17 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { CompanyName } from '@/components/CompanyName';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { FactRow } from '@/components/fieldWork/pieces';
 import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useMobileCopy } from '@/i18n';
@@ -98,18 +100,13 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
 
         <View style={[layout.card, styles.card]}>
           <FontScaleText style={type.heading}>{copy('Locația, doar pentru pontaj')}</FontScaleText>
-          <Sight
+          <FactRow
             icon="eye-outline"
             color={TONES.green.base}
-            kicker={copy('VEDE')}
-            text={copy('Locul și ora — doar cât ești în tură')}
+            label={copy('VEDE')}
+            value={copy('Locul și ora — doar cât ești în tură')}
           />
-          <Sight
-            icon="eye-off-outline"
-            color={INK_SURFACES.textMuted}
-            kicker={copy('NU VEDE')}
-            text={copy('Nimic în afara programului tău')}
-          />
+          <FactRow icon="eye-off-outline" label={copy('NU VEDE')} value={copy('Nimic în afara programului tău')} />
         </View>
 
         <View style={styles.benefits}>
@@ -136,9 +133,7 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
               <FontScaleText style={type.body}>{copy(text)}</FontScaleText>
             </View>
           ))}
-          <Pressable accessibilityRole="link" onPress={() => router.push('/terms')} style={layout.target}>
-            <FontScaleText style={type.link}>{copy('Citește termenii compleți')}</FontScaleText>
-          </Pressable>
+          <TextLink label={copy('Citește termenii compleți')} onPress={() => router.push('/terms')} />
         </Disclosure>
 
         <ChoiceRow
@@ -167,18 +162,6 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
           {copy('Schimbi oricând din profil · întrebări? responsabilul firmei')}
         </FontScaleText>
       </ScrollView>
-    </View>
-  );
-}
-
-function Sight({ icon, color, kicker, text }: { icon: IconName; color: string; kicker: string; text: string }) {
-  return (
-    <View accessible style={layout.row}>
-      <Icon name={icon} size={24} color={color} />
-      <View style={layout.grow}>
-        <FontScaleText style={[type.kicker, { color }]}>{kicker}</FontScaleText>
-        <FontScaleText style={type.body}>{text}</FontScaleText>
-      </View>
     </View>
   );
 }

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
 import { layout, type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { supportEmail, supportPhone } from '@/config/supportContact';
 import { copy } from '@/i18n';
@@ -228,31 +229,17 @@ function SubHdr({ children }: { children: string }) {
   );
 }
 
-function PrivacyLink() {
-  const label = copy('Confidențialitate GPS');
-  return (
-    <Pressable
-      accessibilityRole="link"
-      accessibilityLabel={label}
-      onPress={() => openScreen('/(tabs)/privacy')}
-      style={({ pressed }) => [layout.row, styles.link, pressed && layout.pressed]}
-    >
-      <FontScaleText style={[type.strong, layout.grow]}>{label}</FontScaleText>
-      <Icon name="arrow-forward" size={20} color={INK_SURFACES.text} />
-    </Pressable>
-  );
-}
+const PrivacyLink = () => (
+  <TextLink
+    iconAfter="arrow-forward"
+    label={copy('Confidențialitate GPS')}
+    onPress={() => openScreen('/(tabs)/privacy')}
+  />
+);
 
 const styles = StyleSheet.create({
   item: { flexDirection: 'row', gap: 10 },
   dot: { width: 6, height: 6, borderRadius: 3, marginTop: 9, backgroundColor: INK_SURFACES.textMuted },
   mark: { width: 24, height: 24, borderRadius: 12, alignItems: 'center', justifyContent: 'center' },
   capitals: { textTransform: 'uppercase', marginTop: 4 },
-  link: {
-    minHeight: 52,
-    paddingHorizontal: 16,
-    paddingVertical: 10,
-    borderRadius: 16,
-    backgroundColor: INK_SURFACES.surfaceRaised,
-  },
 });

@@ -9,13 +9,14 @@ import { alertService } from '@/services/feedback/alertService';
 import type { Coordinates } from '@/services/sites/projectPlace';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
+import { GN_ACCENTS } from '@/theme/ink';
 import { Button } from '../../Button';
 import { Heading } from '../../Heading';
-import { Icon, type IconName } from '../../Icon';
+import { Icon } from '../../Icon';
 import { Modal } from '../../Modal';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
+import { FactRow } from '../pieces';
 import { QuickRequestForm } from './QuickRequestForm';
 import { SiteTasks } from './SiteTasks';
 import { deriveSiteFacts, formatDistance, type ProjectSiteContext } from './siteFacts';
@@ -81,17 +82,17 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
         </View>
         <View style={styles.section}>
           <Heading text={copy('Tura ta aici')} />
-          <Fact
+          <FactRow
             icon={isHere ? 'checkmark-circle' : 'time-outline'}
-            isLit={isHere}
+            color={isHere ? GN_ACCENTS.lime : undefined}
             label={copy('Pontaj')}
-            text={facts.presence}
+            value={facts.presence}
           />
           {program && (
-            <Fact
+            <FactRow
               icon="calendar-clear-outline"
               label={copy('Programul tău')}
-              text={`${copy(program.when)} · ${program.range}`}
+              value={`${copy(program.when)} · ${program.range}`}
             />
           )}
         </View>
@@ -112,18 +113,6 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
         </View>
       </View>
     </Modal>
-  );
-}
-
-function Fact({ icon, isLit = false, label, text }: { icon: IconName; isLit?: boolean; label: string; text: string }) {
-  return (
-    <View style={layout.row}>
-      <Icon name={icon} size={22} color={isLit ? GN_ACCENTS.lime : INK_SURFACES.textMuted} />
-      <View style={layout.grow}>
-        <FontScaleText style={type.small}>{label}</FontScaleText>
-        <FontScaleText style={type.body}>{text}</FontScaleText>
-      </View>
-    </View>
   );
 }
 

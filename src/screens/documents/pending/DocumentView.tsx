@@ -3,15 +3,15 @@ import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { ChoiceRow } from '@/components/ChoiceRow';
 import { FingerSignaturePad } from '@/components/FingerSignaturePad';
+import { IconLine, MessageBanner } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
-import { TONES } from '@/theme/ink';
 import { DocumentBody } from '../DocumentBody';
 import { evidenceLabel, formatMoment } from '../documentRules';
 import { INCOMPLETE_DOCUMENT } from '../failureWording';
-import { AlertLine, Column, DocumentCard, Failure, IconLine, Tab } from '../pieces';
+import { Column, DocumentCard, Failure, Tab } from '../pieces';
 import { WorkerPdfReader } from '../reader/WorkerPdfReader';
 import type { PendingDocuments } from './usePendingDocuments';
 import type { Signing } from './useSigning';
@@ -60,7 +60,7 @@ export function DocumentView({ intent, documents, signing }: DocumentViewProps) 
           {signing.isReviewed && <VersionBox version={preview.version} isPdf={isPdf} />}
           <IconLine
             icon="location-outline"
-            color={evidence?.locationState === 'mocked' ? TONES.red.base : undefined}
+            isWarning={evidence?.locationState === 'mocked'}
             text={evidenceLabel(evidence)}
           />
           {signing.isReviewed && <SignatureSection signing={signing} onDrawingChange={setDrawing} />}
@@ -108,7 +108,7 @@ function SignatureSection(props: { signing: Signing; onDrawingChange: (isDrawing
         isChosen={isTicked}
         onPress={toggleTick}
       />
-      {!!error && <AlertLine text={copy(error)} />}
+      {!!error && <MessageBanner message={{ kind: 'error', text: error }} />}
       <Button size="lg" label={copy('Confirmă documentul')} isBusy={isBusy} isDisabled={!maySign} onPress={sign} />
     </>
   );

@@ -1,10 +1,11 @@
 import { Button } from '@/components/Button';
+import { MessageBanner } from '@/components/fieldWork/pieces';
 import { WorkerListEmpty } from '@/components/list/WorkerList';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
-import { AlertLine, Column } from '../pieces';
+import { Column } from '../pieces';
 import type { Signing } from './useSigning';
 
 export function WaitingView({ intent, signing }: { intent: WorkerDocumentSignIntent; signing: Signing }) {
@@ -22,7 +23,7 @@ export function WaitingView({ intent, signing }: { intent: WorkerDocumentSignInt
           'Așteaptă confirmarea serverului. Retrimiterea folosește exact aceeași semnătură și nu creează una nouă.',
         )}
       </FontScaleText>
-      {!!error && <AlertLine text={copy(error)} />}
+      {!!error && <MessageBanner message={{ kind: 'error', text: error }} />}
       <Button size="lg" label={copy('Verifică și retrimite confirmarea')} isBusy={isBusy} onPress={retryPending} />
     </Column>
   );

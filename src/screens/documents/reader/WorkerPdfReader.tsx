@@ -1,12 +1,13 @@
 import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Button } from '@/components/Button';
+import { Banner, IconLine } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { GN_ACCENTS, TONES } from '@/theme/ink';
-import { AlertLine, Failure, IconLine } from '../pieces';
+import { GN_ACCENTS } from '@/theme/ink';
+import { Failure } from '../pieces';
 import { PageView } from './PageView';
 import { type PdfReaderInputs, usePdfReader } from './usePdfReader';
 
@@ -38,12 +39,13 @@ export const WorkerPdfReader = memo(function WorkerPdfReader(inputs: PdfReaderIn
       {reader.hasVerifiedCopy && (
         <IconLine
           icon="checkmark-circle-outline"
-          color={TONES.green.base}
           text={copy('Copie verificată pe telefon. Disponibilă și fără internet.')}
         />
       )}
       {reader.usesScreenReader && (
-        <AlertLine
+        <Banner
+          icon="alert-circle-outline"
+          isWarning
           text={copy(
             'Acest PDF este afișat ca imagine, fără text accesibil pentru cititorul de ecran. Cere responsabilului o versiune accesibilă înainte de semnare.',
           )}

@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { SavedSignature } from '@/components/FingerSignaturePad';
+import { IconLine } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
@@ -8,7 +9,7 @@ import type { WorkerSignedDocumentCopy } from '@/services/mobileAgent/bridge';
 import { readSignaturePaths } from '@/utils/fingerSignature';
 import { DocumentBody } from '../DocumentBody';
 import { formatMoment } from '../documentRules';
-import { DocumentCard, IconLine } from '../pieces';
+import { DocumentCard } from '../pieces';
 import { WorkerPdfReader } from '../reader/WorkerPdfReader';
 import { SignedPdfExport } from './SignedPdfExport';
 

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Button } from '@/components/Button';
+import { IconLine, MessageBanner } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -8,9 +9,7 @@ import {
   saveWorkerSignedDocumentPdf,
   type WorkerSignedDocumentCopy,
 } from '@/services/mobileAgent/bridge';
-import { TONES } from '@/theme/ink';
 import { documentPdfErrorMessage } from '../failureWording';
-import { AlertLine, IconLine } from '../pieces';
 
 const NO_VIEWER = 'PDF-ul este salvat. Deschide-l din folderul ales cu o aplicație pentru PDF.';
 
@@ -48,14 +47,8 @@ export function SignedPdfExport({ document }: { document: WorkerSignedDocumentCo
         label={isBusy ? copy('Pregătim copia…') : idleLabel}
         onPress={run}
       />
-      {isSaved && (
-        <IconLine
-          icon="checkmark-circle-outline"
-          color={TONES.green.base}
-          text={copy('PDF salvat în folderul ales.')}
-        />
-      )}
-      {!!error && <AlertLine text={copy(error)} />}
+      {isSaved && <IconLine icon="checkmark-circle-outline" text={copy('PDF salvat în folderul ales.')} />}
+      {!!error && <MessageBanner message={{ kind: 'error', text: error }} />}
     </>
   );
 }
