@@ -3,13 +3,14 @@ import { Pressable, ScrollView, StyleSheet, useWindowDimensions } from 'react-na
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
-import { type JournalLocation, nameOfLocation } from './journalRules';
+import type { AssignedProject } from '@/services/fieldWork/assignedProjects';
+import { nameOfLocation } from './journalRules';
 
 /** Of the chip beside a long one, so that the row is seen to go on. */
 const NEXT_IN_SIGHT = 36;
 
 interface ProjectChipsProps {
-  projects: readonly JournalLocation[];
+  projects: readonly AssignedProject[];
   selectedId: string | null;
   onSelect(id: string): void;
   disabled?: boolean;
@@ -43,18 +44,18 @@ export function ProjectChips({ projects, selectedId, onSelect, disabled = false 
       style={styles.row}
       contentContainerStyle={styles.chips}
     >
-      {projects.map(({ _id }) => {
-        const name = nameOfLocation(projects, _id);
-        const isSelected = _id === selectedId;
+      {projects.map(({ id }) => {
+        const name = nameOfLocation(projects, id);
+        const isSelected = id === selectedId;
         return (
           <Pressable
-            key={_id}
+            key={id}
             accessibilityRole="button"
             accessibilityLabel={name}
             aria-selected={isSelected}
             disabled={disabled}
-            onLayout={({ nativeEvent }) => places.current.set(_id, nativeEvent.layout.x)}
-            onPress={() => onSelect(_id)}
+            onLayout={({ nativeEvent }) => places.current.set(id, nativeEvent.layout.x)}
+            onPress={() => onSelect(id)}
             style={({ pressed }) => [
               materialSheetStyles.chip,
               { maxWidth: projects.length > 1 ? width - NEXT_IN_SIGHT : width },

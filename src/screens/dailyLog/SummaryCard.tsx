@@ -3,14 +3,15 @@ import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import type { AssignedProject } from '@/services/fieldWork/assignedProjects';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
-import { entriesWord, isStacked, type JournalLocation, journalToday, nameOfLocation, summaryOf } from './journalRules';
+import { entriesWord, isStacked, journalToday, nameOfLocation, summaryOf } from './journalRules';
 
 interface SummaryCardProps {
   logs: readonly WorkerDailyLog[];
-  locations: readonly JournalLocation[];
+  locations: readonly AssignedProject[];
 }
 
 export function SummaryCard({ logs, locations }: SummaryCardProps) {

@@ -62,7 +62,10 @@ test('a card is read out whole, also at zero degrees', () => {
 });
 
 test('the chosen location is viewed while it is listed, then that of the shift', () => {
-  const locations = [{ _id: 'a' }, { _id: 'b' }];
+  const locations = [
+    { id: 'a', name: '' },
+    { id: 'b', name: '' },
+  ];
   expect([
     viewedLocation(locations, 'gone', 'b'),
     viewedLocation(locations, null, null),

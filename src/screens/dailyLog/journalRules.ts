@@ -1,6 +1,7 @@
 import type { IconName } from '@/components/Icon';
 import { copy, getMobileLocale } from '@/i18n/copy';
 import { pluralSuffix } from '@/i18n/plurals';
+import type { AssignedProject } from '@/services/fieldWork/assignedProjects';
 import type { WorkerDailyLog } from '@/services/fieldWork/workerDailyLogs';
 import type { JournalWeather } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import type { ToneName } from '@/theme/ink';
@@ -14,11 +15,6 @@ export const WEATHER: readonly { value: JournalWeather; label: string; icon: Ico
   { value: 'cloudy', label: 'Înnorat', icon: 'cloud-outline' },
   { value: 'rainy', label: 'Ploios', icon: 'rainy-outline' },
 ];
-
-export interface JournalLocation {
-  _id: string;
-  name?: string;
-}
 
 const todayKey = () => toRomaniaDateKey(officeTime.now());
 /** The day that the worker writes for, as the backend keeps it. */
@@ -69,26 +65,16 @@ export function summaryOf(logs: readonly WorkerDailyLog[]) {
   };
 }
 
-export const nameOfLocation = (locations: readonly JournalLocation[], id: string | null | undefined) =>
-  locations.find(({ _id }) => _id === id)?.name || copy('Loc de muncă');
-
-/** With sites from which the worker has been moved since. */
-export const withFormer = (
-  own: readonly JournalLocation[],
-  siteIds: readonly string[],
-  nameOf: (siteId: string) => string,
-): readonly JournalLocation[] => [
-  ...own,
-  ...siteIds.filter((id) => !own.some(({ _id }) => _id === id)).map((_id) => ({ _id, name: nameOf(_id) })),
-];
+export const nameOfLocation = (locations: readonly AssignedProject[], id: string | null | undefined) =>
+  locations.find((one) => one.id === id)?.name || copy('Loc de muncă');
 
 /** What the worker chose, else where he works now, else the first location. */
 export function viewedLocation(
-  locations: readonly JournalLocation[],
+  locations: readonly AssignedProject[],
   ...wished: readonly (string | null | undefined)[]
 ): string | null {
-  const isListed = (id: string | null | undefined) => locations.some(({ _id }) => _id === id);
-  return wished.find(isListed) ?? locations[0]?._id ?? null;
+  const isListed = (id: string | null | undefined) => locations.some((one) => one.id === id);
+  return wished.find(isListed) ?? locations[0]?.id ?? null;
 }
 
 const STATUSES: Readonly<Record<string, { text: string; icon: IconName; tone: ToneName }>> = {

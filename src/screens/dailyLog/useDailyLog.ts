@@ -9,10 +9,11 @@ import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs'
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
+import { named, type SiteRow, withFormer } from '@/services/fieldWork/assignedProjects';
 import { listSitesOfMonth } from '@/services/fieldWork/workerDailyLogs';
 import { isRead } from '@/services/foundation/readState';
 import { recordsOf } from '@/utils/plainData';
-import { type JournalLocation, viewedLocation, withFormer } from './journalRules';
+import { viewedLocation } from './journalRules';
 
 export type DailyLogState = ReturnType<typeof useDailyLog>;
 
@@ -27,7 +28,7 @@ export function useDailyLog() {
   const wished = [tappedId, useCurrentShiftProjectId()];
   const todaysSite = viewedLocation(ownSites, ...wished);
   // Moved since he wrote last, he would find none of it.
-  const hasMoved = !ownSites.some(({ _id }) => _id === writtenAt[0]);
+  const hasMoved = !ownSites.some(({ id }) => id === writtenAt[0]);
   const projectId = viewedLocation(locations, ...wished, hasMoved ? writtenAt[0] : undefined);
   const logs = useOfflineDailyLogs({ projectId });
   const { isBusy: isRefreshing, run } = useOneAtATime();
@@ -64,11 +65,8 @@ export function useDailyLog() {
 function useOwnLocations() {
   const { sites, state, server } = useOwnSites();
   const isListedApart = server.status === 'disabled';
-  const listed = useWorkerQuery<JournalLocation[] | { rows?: JournalLocation[] }>(
-    'projects:listForSession',
-    isListedApart ? {} : null,
-  );
-  if (!isListedApart) return { ownSites: sites as readonly JournalLocation[], sitesState: state };
+  const listed = useWorkerQuery<SiteRow[] | { rows?: SiteRow[] }>('projects:listForSession', isListedApart ? {} : null);
+  if (!isListedApart) return { ownSites: named(sites), sitesState: state };
   const rows = Array.isArray(listed.answer) ? listed.answer : listed.answer?.rows;
-  return { ownSites: recordsOf<JournalLocation>(rows), sitesState: listed.state };
+  return { ownSites: named(recordsOf<SiteRow>(rows)), sitesState: listed.state };
 }

@@ -6,6 +6,7 @@ import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
+import { withFormer } from '@/services/fieldWork/assignedProjects';
 import {
   type JournalDraft,
   journalDraftCreateInput,
@@ -13,7 +14,6 @@ import {
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { isCompleteOwner } from '@/store/authStore';
-import { withFormer } from './journalRules';
 import type { DailyLogState } from './useDailyLog';
 
 export type JournalFormState = ReturnType<typeof useJournalForm>;

@@ -58,7 +58,7 @@ function Materials() {
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
   const { queued, receipt, refreshes, refreshLists, requests, noteList } = screen;
-  const [requestProps, useProps] = [screen.formProps('request'), screen.formProps('use')];
+  const [requestProps, usageProps] = [screen.formProps('request'), screen.formProps('use')];
   const above = (
     <>
       <View style={fieldLayout.group}>
@@ -133,7 +133,7 @@ function Materials() {
         />
       </PageFrame>
       <RequestSheet {...requestProps} visible={isFocused && requestProps.isOpen} onClose={screen.closeSheet} />
-      <MaterialUseSheet {...useProps} visible={isFocused && useProps.isOpen} onClose={screen.closeSheet} />
+      <MaterialUseSheet {...usageProps} visible={isFocused && usageProps.isOpen} onClose={screen.closeSheet} />
       <ReceiptSheet form={receipt} isShown={isFocused} />
     </>
   );

@@ -93,13 +93,19 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
   return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };
 }
 
-/** With the site that an entry is about: its worker was there, also when he has been moved since. */
-export function withSiteOfEntry(
+/** With sites from which the worker has been moved since: he was there. */
+export const withFormer = (
+  own: readonly AssignedProject[],
+  siteIds: readonly string[],
+  nameOf: (siteId: string) => string,
+): AssignedProject[] => [
+  ...own,
+  ...siteIds.filter((siteId) => !own.some(({ id }) => id === siteId)).map((id) => ({ id, name: nameOf(id) })),
+];
+
+/** With the site that an entry is about. */
+export const withSiteOfEntry = (
   sites: AssignedProjectsState,
   siteId: string | null,
   nameOf: (siteId: string) => string,
-): AssignedProjectsState {
-  const { projects } = sites;
-  if (!siteId || projects.some(({ id }) => id === siteId)) return sites;
-  return { ...sites, projects: [...projects, { id: siteId, name: nameOf(siteId) }] };
-}
+): AssignedProjectsState => ({ ...sites, projects: withFormer(sites.projects, siteId ? [siteId] : [], nameOf) });
