@@ -1,8 +1,7 @@
-import { Pressable, StyleSheet, View } from 'react-native';
-import { INK_SURFACES } from '@/theme/ink';
+import { View } from 'react-native';
 import { shiftMonth } from '@/utils/calendarMonth';
 import { formatMonth } from '@/utils/workerDate';
-import { Icon } from './Icon';
+import { IconControl } from './IconControl';
 import { layout, type } from './pageStyles';
 import { FontScaleText } from './text';
 
@@ -19,15 +18,12 @@ interface MonthSwitcherProps {
 export function MonthSwitcher({ month, lastMonth, labels: [back, on], onChange }: MonthSwitcherProps) {
   const name = formatMonth(month);
   const arrow = (icon: 'chevron-back' | 'chevron-forward', label: string, steps: number, isDisabled = false) => (
-    <Pressable
-      accessibilityRole="button"
+    <IconControl
       accessibilityLabel={label}
       disabled={isDisabled}
+      icon={icon}
       onPress={() => onChange(shiftMonth(month, steps))}
-      style={({ pressed }) => [layout.centre, styles.arrow, pressed && layout.pressed, isDisabled && styles.faint]}
-    >
-      <Icon name={icon} size={20} color={INK_SURFACES.text} />
-    </Pressable>
+    />
   );
   return (
     <View style={layout.row}>
@@ -43,15 +39,3 @@ export function MonthSwitcher({ month, lastMonth, labels: [back, on], onChange }
     </View>
   );
 }
-
-const styles = StyleSheet.create({
-  arrow: {
-    flexGrow: 0,
-    width: 48,
-    height: 48,
-    borderRadius: 24,
-    borderWidth: 1,
-    borderColor: INK_SURFACES.surfaceHair,
-  },
-  faint: { opacity: 0.3 },
-});

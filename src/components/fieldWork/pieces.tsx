@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { type TextParams, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, type Tone } from '@/theme/ink';
+import { StatusBadge } from '../hours/StatusBadge';
 import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
 import { layout, type } from '../pageStyles';
@@ -87,14 +88,14 @@ interface CardHeadProps {
   tone: Pick<Tone, 'base' | 'tint'>;
 }
 
-export function CardHead({ icon, title, state, tone: { base: color, tint: backgroundColor } }: CardHeadProps) {
+export function CardHead({ icon, title, state, tone }: CardHeadProps) {
   return (
     <View style={[layout.row, styles.head]}>
       {icon && <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />}
       <FontScaleText numberOfLines={2} style={[type.strong, styles.title]}>
         {title}
       </FontScaleText>
-      <FontScaleText style={[styles.state, { color, backgroundColor }]}>{state}</FontScaleText>
+      <StatusBadge label={state} tone={tone} />
     </View>
   );
 }
@@ -141,7 +142,6 @@ export const FieldLabel = ({ text }: { text: string }) => <FontScaleText style={
 const styles = StyleSheet.create({
   head: { flexWrap: 'wrap', rowGap: 6 },
   title: { flexGrow: 1 },
-  state: { ...type.kicker, paddingHorizontal: 10, paddingVertical: 4, borderRadius: RADII.card },
   line: { flexDirection: 'row', gap: 10 },
   lineText: { ...type.body, fontSize: 15, lineHeight: 21 },
   banner: { gap: 4, padding: 14, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },

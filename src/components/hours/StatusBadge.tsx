@@ -1,10 +1,10 @@
 import { StyleSheet, View } from 'react-native';
-import { RADII, TONES, type ToneName } from '@/theme/ink';
+import { RADII, TONES, type Tone, type ToneName } from '@/theme/ink';
 import { FontScaleText } from '../text';
 import { look } from './look';
 
-export function StatusBadge({ label, tone }: { label: string; tone: ToneName }) {
-  const { base, tint } = TONES[tone];
+export function StatusBadge({ label, tone }: { label: string; tone: ToneName | Pick<Tone, 'base' | 'tint'> }) {
+  const { base, tint } = typeof tone === 'string' ? TONES[tone] : tone;
   return (
     <View style={[look.tightRow, styles.badge, { backgroundColor: tint }]}>
       <View style={[styles.dot, { backgroundColor: base }]} />
