@@ -273,7 +273,8 @@ test('what the office has refused opens again in its form, and arrives once it i
     await show(FORMS[name]!, ion);
     await fillIn(FORMS[name]!);
     await press(save);
-    await phone.page.getByText(saved, { exact: true }).first().waitFor();
+    // The list behind the task says it, too.
+    await phone.page.getByText(saved, { exact: true }).filter({ visible: true }).first().waitFor();
   }
   // The office takes him off his sites for an hour.
   const own = simulator.backend.change((db) => db.all('assignments', ({ workerId }) => workerId === ion));

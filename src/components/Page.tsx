@@ -65,7 +65,7 @@ export function PageFrame({ message, testID, children, ...header }: PageFramePro
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID={testID}>
       <View pointerEvents="none" style={styles.glow}>
-        <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />
+        <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.17} radius={0.8} />
       </View>
       <ScreenHeader {...header} />
       {message && (

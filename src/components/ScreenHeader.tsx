@@ -56,12 +56,7 @@ export function BackButton(props: PressableProps & { label?: string }) {
 }
 
 /** For pages that are also a step of the way in, where nothing lies behind them. */
-export const WayBack = () =>
-  router.canGoBack() ? (
-    <View style={styles.header}>
-      <BackButton onPress={goBack} />
-    </View>
-  ) : null;
+export const WayBack = () => (router.canGoBack() ? <ScreenHeader /> : null);
 
 const styles = StyleSheet.create({
   /** The arrow itself stands above the edge of what is below it. */

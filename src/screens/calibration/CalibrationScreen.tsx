@@ -1,12 +1,13 @@
 import { Choices } from '@/components/fieldWork/pieces';
 import { InternalRoute } from '@/components/InternalRoute';
+import { WorkerListHeader } from '@/components/list';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { FontScaleText } from '@/components/text';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import type { SessionOwner } from '@/store/authStore';
-import { ToolPage, ToolTitle } from '../tabs/ToolPage';
+import { ToolPage } from '../tabs/ToolPage';
 import { CollectionStats } from './CollectionStats';
 import { MODES, PLACEMENTS } from './calibrationRules';
 import { ActivityGrid } from './choices';
@@ -36,7 +37,7 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
     (Object.keys(labels) as Key[]).map((value) => ({ value, text: copy(labels[value]) }));
   return (
     <ToolPage testID="calibration-screen">
-      <ToolTitle subtitle={subtitle} title={copy('Calibrare ML')} />
+      <WorkerListHeader subtitle={subtitle} title={copy('Calibrare ML')} />
       <Choices chosen={mode} isDisabled={isRecording} onChoose={calibration.setMode} options={offered(MODES)} />
       <Choices
         chosen={placement}

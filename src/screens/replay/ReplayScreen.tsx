@@ -2,13 +2,14 @@ import { RefreshControl, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { InternalRoute } from '@/components/InternalRoute';
+import { WorkerListHeader } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useMobileCopy } from '@/i18n';
 import { isRead } from '@/services/foundation/readState';
-import { ToolPage, ToolTitle } from '../tabs/ToolPage';
+import { ToolPage } from '../tabs/ToolPage';
 import { Appearing } from './Appearing';
 import { DayCard } from './DayCard';
 import { DayDetail } from './DayDetail';
@@ -39,7 +40,7 @@ function ReplayScreenContent({ workerId }: { workerId: string }) {
   return (
     <ToolPage refreshControl={<RefreshControl onRefresh={refresh} refreshing={isRefreshing} />} testID="replay-screen">
       <Appearing delay={100} from="above">
-        <ToolTitle subtitle={copy('Înregistrări activitate')} title={copy('REPLAY')} />
+        <WorkerListHeader subtitle={copy('Înregistrări activitate')} title={copy('REPLAY')} />
       </Appearing>
       {selected ? (
         <DayDetail day={selected} onBack={() => select(null)} />

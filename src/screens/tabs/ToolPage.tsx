@@ -1,10 +1,8 @@
 import { type ReactElement, type ReactNode, useContext } from 'react';
 import { type RefreshControlProps, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { PageTitle } from '@/components/Heading';
 import { Page, type PageProps } from '@/components/Page';
-import { layout, type } from '@/components/pageStyles';
-import { FontScaleText } from '@/components/text';
+import { layout } from '@/components/pageStyles';
 import { getWorkerTabBarHeight, TopBannerOffsetContext } from './tabMetrics';
 
 /** A page that lies within the tabs: it ends above their bar. */
@@ -38,16 +36,4 @@ export function ToolPage({ testID, refreshControl, children }: ToolPageProps) {
   );
 }
 
-export function ToolTitle({ title, subtitle }: { title: string; subtitle: string }) {
-  return (
-    <View style={styles.title}>
-      <PageTitle text={title} />
-      <FontScaleText style={type.small}>{subtitle}</FontScaleText>
-    </View>
-  );
-}
-
-const styles = StyleSheet.create({
-  column: { gap: 12, paddingHorizontal: 20, paddingTop: 16 },
-  title: { gap: 4, marginBottom: 4 },
-});
+const styles = StyleSheet.create({ column: { gap: 12, paddingHorizontal: 20, paddingTop: 16 } });
