@@ -1,10 +1,10 @@
 import { Children, type ComponentType, cloneElement, isValidElement, type ReactNode, useEffect, useState } from 'react';
 import { Animated, LayoutAnimation, Pressable, StyleSheet, View } from 'react-native';
-import { colors, theme } from '@/theme';
-import { FONTS } from '@/theme/fonts';
+import { colors } from '@/theme';
 import { INK_SURFACES } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { type } from './pageStyles';
 import { FontScaleText } from './text';
 
 interface AccordionItemProps {
@@ -95,14 +95,7 @@ const styles = StyleSheet.create({
     backgroundColor: colors.slate[50],
   },
   activeWell: { backgroundColor: INK_SURFACES.surfaceRaised },
-  title: {
-    flex: 1,
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: theme.fontSize.base,
-    lineHeight: 22,
-    color: INK_SURFACES.text,
-  },
+  title: { ...type.strong, flex: 1, lineHeight: 22 },
   content: { paddingHorizontal: 16, paddingBottom: 16 },
   indented: { paddingLeft: 60 },
 });

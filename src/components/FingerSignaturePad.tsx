@@ -12,6 +12,7 @@ import {
   signaturePath,
 } from '@/utils/fingerSignature';
 import { Button } from './Button';
+import { type } from './pageStyles';
 import { FontScaleText } from './text';
 
 interface FingerSignaturePadProps {
@@ -123,14 +124,7 @@ function Lines({ paths }: { paths: readonly string[] }) {
 const styles = StyleSheet.create({
   pad: { gap: 8 },
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: 12 },
-  title: {
-    flex: 1,
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: 18,
-    lineHeight: 25,
-    color: INK_SURFACES.text,
-  },
+  title: { ...type.heading, flex: 1 },
   area: {
     // The proportions of the space in which signatures are kept: the line then stays under the finger.
     aspectRatio: SIGNATURE_WIDTH / SIGNATURE_HEIGHT,

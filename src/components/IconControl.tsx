@@ -20,7 +20,7 @@ export function IconControl({ icon, label, isBusy = false, ...props }: IconContr
       aria-busy={isBusy || undefined}
       disabled={isBusy}
       {...props}
-      style={({ pressed }) => [styles.control, (pressed || props.disabled) && layout.pressed]}
+      style={({ pressed }) => [styles.control, pressed && layout.pressed, props.disabled && styles.disabled]}
     >
       {isBusy ? (
         <ActivityIndicator color={INK_SURFACES.text} />
@@ -38,5 +38,6 @@ export function IconControl({ icon, label, isBusy = false, ...props }: IconContr
 
 const styles = StyleSheet.create({
   control: { minWidth: 48, minHeight: 48, alignItems: 'center', justifyContent: 'center' },
+  disabled: { opacity: 0.3 },
   caption: { fontSize: 11, lineHeight: 15 },
 });

@@ -11,6 +11,7 @@ import { type TimerHandle, timers } from '@/utils/time';
 import { ConfirmationSeal } from './ConfirmationSeal';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { type } from './pageStyles';
 import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 
@@ -158,20 +159,6 @@ const styles = StyleSheet.create({
     color: INK_SURFACES.text,
     textAlign: 'center',
   },
-  subtitle: {
-    fontFamily: FONTS.regular,
-    fontSize: 16,
-    lineHeight: 24,
-    color: colors.slate[300],
-    textAlign: 'center',
-    marginTop: 8,
-  },
-  hint: {
-    fontFamily: FONTS.regular,
-    fontSize: 14,
-    lineHeight: 20,
-    color: colors.slate[500],
-    textAlign: 'center',
-    marginTop: 24,
-  },
+  subtitle: { ...type.body, color: colors.slate[300], textAlign: 'center', marginTop: 8 },
+  hint: { ...type.small, color: colors.slate[500], textAlign: 'center', marginTop: 24 },
 });

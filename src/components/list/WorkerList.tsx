@@ -4,7 +4,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
-import { TITLE_SCALE } from '../pageStyles';
+import { TITLE_SCALE, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
 /** It scrolls away with the list, below the way back. */
@@ -110,14 +110,7 @@ const styles = StyleSheet.create({
     letterSpacing: -0.8,
     color: INK_SURFACES.text,
   },
-  subtitle: {
-    fontFamily: FONTS.regular,
-    fontSize: 14,
-    lineHeight: 21,
-    color: INK_SURFACES.textMuted,
-    marginTop: 6,
-    marginBottom: 16,
-  },
+  subtitle: { ...type.small, lineHeight: 21, marginTop: 6, marginBottom: 16 },
   filters: { flexGrow: 0 },
   filterRow: { gap: 8 },
   pill: {
@@ -142,13 +135,7 @@ const styles = StyleSheet.create({
     marginBottom: 18,
   },
   emptyTitle: { fontFamily: FONTS.medium, fontWeight: '500', fontSize: 22, lineHeight: 29, color: INK_SURFACES.text },
-  emptyBody: {
-    fontFamily: FONTS.regular,
-    fontSize: 15,
-    lineHeight: 23,
-    color: INK_SURFACES.textMuted,
-    marginTop: 6,
-  },
+  emptyBody: { ...type.muted, fontSize: 15, lineHeight: 23, marginTop: 6 },
   action: {
     flexDirection: 'row',
     alignItems: 'center',

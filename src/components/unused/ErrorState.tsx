@@ -7,6 +7,7 @@ import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { getInstalledAppName } from '@/utils/notifications/installedAppName';
 import { Button } from '../Button';
 import { decorative, Icon, type IconName } from '../Icon';
+import { type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
 type Action = 'settings' | 'retry' | 'manual';
@@ -287,14 +288,7 @@ const styles = StyleSheet.create({
     textAlign: 'center',
     marginTop: 20,
   },
-  message: {
-    fontFamily: FONTS.regular,
-    fontSize: 16,
-    lineHeight: 24,
-    color: INK_SURFACES.textMuted,
-    textAlign: 'center',
-    marginTop: 8,
-  },
+  message: { ...type.muted, textAlign: 'center', marginTop: 8 },
   hint: {
     alignSelf: 'stretch',
     flexDirection: 'row',

@@ -12,6 +12,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { phoneTime } from '@/utils/time';
 import { Icon, type IconName } from '../Icon';
+import { type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
 const SKIP = 'Sari peste';
@@ -230,13 +231,7 @@ const styles = StyleSheet.create({
   page: { flex: 1, backgroundColor: INK_SURFACES.surfaceRaised },
   content: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: 16, padding: 24 },
   title: { fontFamily: FONTS.bold, fontWeight: '700', fontSize: 22, color: INK_SURFACES.text, textAlign: 'center' },
-  subtitle: {
-    fontFamily: FONTS.regular,
-    fontSize: 15,
-    lineHeight: 22,
-    color: INK_SURFACES.textMuted,
-    textAlign: 'center',
-  },
+  subtitle: { ...type.muted, fontSize: 15, lineHeight: 22, textAlign: 'center' },
   badge: {
     width: 88,
     height: 88,

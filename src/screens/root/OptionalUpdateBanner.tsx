@@ -1,10 +1,10 @@
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon } from '@/components/Icon';
+import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
-import { FONTS } from '@/theme/fonts';
 import { TONES } from '@/theme/ink';
 
 export function isUpdateOffered({ isUpdateAvailable, isDownloading, isMandatoryUpdate }: AppUpdateState): boolean {
@@ -50,12 +50,5 @@ const styles = StyleSheet.create({
     backgroundColor: TONES.blue.tint,
   },
   pressed: { opacity: 0.8 },
-  text: {
-    flexShrink: 1,
-    fontFamily: FONTS.medium,
-    fontWeight: '500',
-    fontSize: 15,
-    lineHeight: 21,
-    color: TONES.blue.onTint,
-  },
+  text: { ...type.warning, flexShrink: 1, lineHeight: 21, color: TONES.blue.onTint },
 });

@@ -3,13 +3,13 @@ import { ActivityIndicator, Animated, StyleSheet, View } from 'react-native';
 import { BrandRing } from '@/components/BrandRing';
 import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
+import { type } from '@/components/pageStyles';
 import { SafeLinearGradient } from '@/components/SafeLinearGradient';
 import { FontScaleText } from '@/components/text';
 import { useAppIdentity } from '@/hooks/useAppIdentity';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { DEFAULT_APP_NAME, getInstalledAppName } from '@/utils/notifications/installedAppName';
 
@@ -57,21 +57,7 @@ export function StartupBrandScreen({ label }: { label?: string }) {
 const styles = StyleSheet.create({
   page: { alignItems: 'center', justifyContent: 'center', padding: 28 },
   column: { alignItems: 'center' },
-  name: {
-    fontFamily: FONTS.semibold,
-    fontWeight: '600',
-    fontSize: 22,
-    lineHeight: 29,
-    color: INK_SURFACES.text,
-    textAlign: 'center',
-    marginTop: 20,
-  },
+  name: { ...type.title, fontSize: 22, lineHeight: 29, textAlign: 'center', marginTop: 20 },
   loading: { alignItems: 'center', gap: 12, marginTop: 28 },
-  label: {
-    fontFamily: FONTS.regular,
-    fontSize: 16,
-    lineHeight: 22,
-    color: INK_SURFACES.textMuted,
-    textAlign: 'center',
-  },
+  label: { ...type.muted, lineHeight: 22, textAlign: 'center' },
 });

@@ -10,6 +10,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { isSyncProtectedTable } from '@/utils/syncConstants';
 import { Icon } from '../../Icon';
+import { type } from '../../pageStyles';
 import { CopyText, FontScaleText } from '../../text';
 import { syncBarState } from './barState';
 
@@ -130,13 +131,7 @@ const styles = StyleSheet.create({
   items: { gap: 12 },
   itemHeader: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 8 },
   table: { fontFamily: FONTS.bold, fontWeight: '700', fontSize: 14, lineHeight: 20, color: INK_SURFACES.text },
-  operation: {
-    fontFamily: FONTS.regular,
-    fontSize: 12,
-    lineHeight: 18,
-    textTransform: 'uppercase',
-    color: INK_SURFACES.textMuted,
-  },
+  operation: { ...type.small, fontSize: 12, lineHeight: 18, textTransform: 'uppercase' },
   protected: { flexDirection: 'row', alignItems: 'center', gap: 4 },
   protectedLabel: { fontFamily: FONTS.medium, fontWeight: '500', fontSize: 12, color: TONES.green.base },
 });
