@@ -32,8 +32,8 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
     <>
       {/* A worker far down a long list finds the keypad without scrolling back. */}
       <ScrollView key={worker?.id} contentContainerStyle={styles.content}>
-        <Header presentCount={view.sessions.length} status={view.status} />
-        {/* It makes way for the keypad, which must be seen whole. */}
+        {/* Both make way for the keypad, which must be seen whole. */}
+        {(IS_WIDE || !worker) && <Header presentCount={view.sessions.length} status={view.status} />}
         {!worker && <SignInBanner onPress={leave} />}
         <View style={styles.panels}>
           <View style={[layout.card, kioskStyles.stack, styles.authentication]}>
