@@ -16,6 +16,7 @@ import {
 } from '@/services/hours/entryWording';
 import type { WorkerCalendarDay } from '@/services/hours/workerCalendar';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
+import { areHoursRefused } from '@/utils/officeDecision';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { isDayOff, pendingNoticeOfDay } from './calendarRules';
 import { HoursHelp, HoursReadout, Readouts } from './hoursPieces';
@@ -89,7 +90,8 @@ function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: 
   const { copy } = useMobileCopy();
   const { timeLabel, hoursLabel } = describeRecentEntry(entry, now);
   const transport = isOfPhone ? describeEntryTransport(entry) : null;
-  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (isRefused ? ` · ${copy('anulat de firmă')}` : '');
+  const refusal = isRefused ? 'anulat de firmă' : areHoursRefused(entry) && 'Respins';
+  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (refusal ? ` · ${copy(refusal)}` : '');
   const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
   return (
     <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
@@ -99,11 +101,11 @@ function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: 
         <FontScaleText style={look.label}>{timeLabel}</FontScaleText>
       </View>
       <FontScaleText style={type.strong}>{hoursLabel}</FontScaleText>
-      {isRefused && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
-      {!isRefused && transport?.confirmed === false && (
+      {refusal && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
+      {!refusal && transport?.confirmed === false && (
         <Icon name="cloud-upload-outline" size={20} color={TONES.amber.base} />
       )}
-      {!isRefused && transport?.confirmed !== false && <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />}
+      {!refusal && transport?.confirmed !== false && <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />}
     </View>
   );
 }
