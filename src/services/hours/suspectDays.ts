@@ -40,23 +40,21 @@ const PAUSE_MS = 3_600_000;
 const HALF_DAY_MS = 12 * 3_600_000;
 
 /**
- * The day on which the worker came. A month has tens of thousands of stamps, in order: nearly each lies on the day of
- * the one before.
+ * The day on which the worker came. A month has tens of thousands of stamps, in order: each is of the day of the one before,
+ * until that is over and he has left.
  */
 function createDayFinder(shifts: readonly Shift[]): (time: number, isInZone: boolean) => string {
-  const nights = shifts.filter(({ dayKey, until }) => toRomaniaDateKey(until) !== dayKey);
-  let day = { key: '', start: 0, end: 0 };
-  let latestInZone = 0;
+  let [dayKey, from, midnight, until] = ['', 0, 0, 0];
   return (time, isInZone) => {
-    const hasStayed = time >= day.start && time < day.end + HALF_DAY_MS && time - latestInZone <= PAUSE_MS;
-    if (isInZone) latestInZone = time;
-    const night = nights.find(({ from, until }) => time >= from && time <= until);
-    const isSameDay = (time >= day.start && time < day.end) || hasStayed;
-    if (night ? night.dayKey !== day.key : !isSameDay) {
-      const key = night?.dayKey ?? toRomaniaDateKey(time);
-      day = { key, start: getRomaniaDayStart(key), end: getRomaniaDayStart(addDaysToKey(key, 1)) };
+    if (time < from || time >= until) {
+      const shift = shifts.find((one) => time >= one.from && time <= one.until);
+      dayKey = shift?.dayKey ?? toRomaniaDateKey(time);
+      from = getRomaniaDayStart(dayKey);
+      midnight = getRomaniaDayStart(addDaysToKey(dayKey, 1));
+      until = Math.max(midnight, shift?.until ?? 0);
     }
-    return day.key;
+    if (isInZone) until = Math.max(until, Math.min(time + PAUSE_MS, midnight + HALF_DAY_MS));
+    return dayKey;
   };
 }
 
