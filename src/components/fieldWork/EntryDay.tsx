@@ -24,8 +24,8 @@ export function EntryDay({ meant, ...form }: EntryDayProps) {
   const { companyId, workerId } = useSessionOwner();
   const today = useOfficeToday();
   const date = toRomaniaDateKey(meant?.at);
-  const key = meant && date < today ? JSON.stringify([companyId, workerId, meant.at, today]) : null;
-  const { answer: shifts } = useRead(key, () => readShifts(meant!.at), { follow: onForeground });
+  const key = meant && date < today ? JSON.stringify([companyId, workerId, today]) : null;
+  const { answer: shifts } = useRead(key, readShifts, { follow: onForeground });
   return <MeantDay {...form} earlierDay={shifts && !shifts.isPresent(meant!.at) ? date : null} meant={meant} />;
 }
 

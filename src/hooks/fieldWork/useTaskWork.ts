@@ -38,12 +38,10 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
 
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const at = Math.min(meant?.at ?? Number.POSITIVE_INFINITY, officeTime.now());
-  const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, toRomaniaDateKey(at), today]);
-  const { answer: shifts } = useRead(key, () => readSiteShifts({ taskId: taskId!, projectId }, at), {
-    follow: onForeground,
-  });
+  const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, today]);
+  const { answer: shifts } = useRead(key, () => readSiteShifts(taskId!, projectId), { follow: onForeground });
   // Whoever hands it in at once has hours, too.
-  const untilRead = toRomaniaDateKey(at) === today ? ofToday : ofToday && UNKNOWN_DAY;
+  const untilRead = toRomaniaDateKey(at) < today ? UNKNOWN_DAY : ofToday;
   const ofShift = shifts ? shifts.hoursOf(at, ofToday) : untilRead;
   const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
   const text = typed?.text ?? prefilledHours(day);

@@ -38,5 +38,5 @@ test.each<[string, visits: Visit[], begunAt: number, now: number, isPresent: boo
     getLatestAttendanceHistoryEntry: async () => null,
     getOpenEntryForWorker: async () => null,
   } as never);
-  expect((await readShifts(at(begunAt))).isPresent(at(begunAt))).toBe(isPresent);
+  expect((await readShifts()).isPresent(at(begunAt))).toBe(isPresent);
 });

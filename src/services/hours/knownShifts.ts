@@ -1,6 +1,5 @@
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { captureSession } from '@/store/signedIn';
-import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { officeTime, phoneTime } from '@/utils/time';
 import { readLocalHistoryPage } from './localAttendanceHistory';
@@ -16,20 +15,13 @@ export interface KnownShifts {
   visitsWith(moment: number): DisplayTimeEntry[];
 }
 
-/** The signed-in worker's shifts around a moment, by his visits as phone and office know them together. */
-export async function readShifts(around: number): Promise<KnownShifts> {
+/** The signed-in worker's latest shifts, by his visits as phone and office know them together. */
+export async function readShifts(): Promise<KnownShifts> {
   const { companyId, workerId } = captureSession();
   const owner = { companyId: companyId ?? '', workerId: workerId ?? '' };
-  const [from, through, end] = [-1, 1, 2].map((days) => addDaysToKey(toRomaniaDateKey(around), days)) as [
-    string,
-    string,
-    string,
-  ];
   const [seen, official] = await Promise.all([
-    readLocalHistoryPage({ ...owner, fromDateKey: from, throughDateKey: through }, null).catch(() => NONE),
-    readMirrorPage({ ...owner, from: getRomaniaDayStart(from), through: getRomaniaDayStart(end) }, null).catch(
-      () => NONE,
-    ),
+    readLocalHistoryPage(owner, null).catch(() => NONE),
+    readMirrorPage(owner, null).catch(() => NONE),
   ]);
   const visits = mergeLocalEntries(official.rows, seen.rows);
   const isAtWork = visits.some((visit) => isRunningShift(visit, phoneTime.now()));

@@ -10,19 +10,13 @@ import type { PlainRecord } from '@/utils/plainData';
 import { workedHours } from '@/utils/workedHours';
 import { type TaskHours, UNKNOWN_DAY } from './taskContext';
 
-export interface TaskPlace {
-  taskId: string;
-  /** Without it all sites count. */
-  projectId?: unknown;
-}
-
 /**
- * What the phone itself knows of the shifts around a moment, for the report of a task: how long its worker was on the site, and
- * what he has told there of other tasks, whether the office has it yet or not.
+ * What the phone itself knows of the latest shifts, for the report of a task: how long its worker was on the site, and what he
+ * has told there of other tasks, whether the office has it yet or not. Without a site all of them count.
  */
-export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: number) {
-  const ofOthers = listReportsOfOthers({ taskId, projectId }).catch(() => []);
-  const [shifts, reports] = await Promise.all([readShifts(around), ofOthers]);
+export async function readSiteShifts(taskId: string, projectId?: unknown) {
+  const ofOthers = listReportsOfOthers(taskId, projectId).catch(() => []);
+  const [shifts, reports] = await Promise.all([readShifts(), ofOthers]);
 
   function attended(moment: number): number {
     const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
@@ -51,7 +45,7 @@ export async function readSiteShifts({ taskId, projectId }: TaskPlace, around: n
   };
 }
 
-async function listReportsOfOthers({ taskId, projectId }: TaskPlace) {
+async function listReportsOfOthers(taskId: string, projectId: unknown) {
   const [actions, events, tasks] = await Promise.all([
     listMobileAgentRelease1FieldActions('task_event'),
     listMobileAgentRelease1TaskEvents(),

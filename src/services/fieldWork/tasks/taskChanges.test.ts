@@ -129,7 +129,7 @@ test('what the worker has told of his tasks is known on the phone by the shift, 
   }
   const now = officeTime.now();
   const yesterday = officeTime.told(now - 86_400_000);
-  const reported = async (taskId: string, at: number) => (await readSiteShifts({ taskId, projectId }, at)).reported(at);
+  const reported = async (taskId: string, at: number) => (await readSiteShifts(taskId, projectId)).reported(at);
   const before = await reported('door', now);
   await expect(reportTask(wall, { workMinutes: 360 })).resolves.toEqual({ status: 'canonical' });
   phone.network.disconnect();

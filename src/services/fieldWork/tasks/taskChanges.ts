@@ -62,7 +62,7 @@ async function changeTask(
   if (!isCompleteOwner(session)) throw new Error('task_pending_owner_missing');
   const { taskBaseRevision, waitsBehindSteps } = await readTaskBase(session, taskId);
   // The online call is about the present shift.
-  const isOfEarlierShift = event.at !== undefined && !(await readShifts(event.at)).isPresent(event.at);
+  const isOfEarlierShift = event.at !== undefined && !(await readShifts()).isPresent(event.at);
   if (waitsBehindSteps || isOfEarlierShift) {
     const known = await getMobileAgentRelease1FieldSubject('task', taskId);
     const record = await recordMobileAgentRelease1FieldAction({
