@@ -32,33 +32,32 @@ const UNDECIDED: Entry['payrollStatus'][] = ['none', 'eligible', 'blocked_review
 
 const isStanding = ({ payrollStatus }: Entry) => payrollStatus !== 'rejected';
 
-/** Hours of finished visits; the phone itself adds the one that is running. */
+/**
+ * Hours of finished visits; the phone itself adds the one that is running. Payroll counts them, to the minute: the same day
+ * must not read a minute apart on two screens.
+ */
 export function dashboardStats(db: Reader, workerId: string, now: number) {
   const entries = countedEntriesOf(db, workerId);
-  const entriesByDay = groupBy(entries, dayOf);
   const week = getRomaniaWeekDayKeys(now);
-  const weekDailyHours = week.map((date) => ({
-    date,
-    hours: hoursOf((entriesByDay.get(date) ?? []).filter(isStanding)),
-  }));
+  const daysOfWeek = payrollDaysOf(db, workerId, week);
+  const hoursOn = (date: string) => (daysOfWeek.find(({ dayKey }) => dayKey === date)?.standingMinutes ?? 0) / 60;
   const isPartial = entries.some((entry) => entry.operationalState === 'interrupted' && week.includes(dayOf(entry)));
   const today = toRomaniaDateKey(now);
-  const ofMonth = entries.filter((entry) => entry.hoursWorked && monthOfDay(dayOf(entry)) === monthOfDay(today));
+  const month = totalsOf(payrollDaysOf(db, workerId, dayKeysOfMonth(monthOfDay(today))));
   return {
-    // Payroll counts each day to the minute; the same month must not read a minute apart on two screens.
-    monthHours: totalsOf(payrollDaysOf(db, workerId, dayKeysOfMonth(monthOfDay(today)))).workedMinutes / 60,
-    daysWorkedThisMonth: new Set(ofMonth.map(dayOf)).size,
-    streak: streakUntil(today, entriesByDay),
-    todayHours: weekDailyHours.find(({ date }) => date === today)?.hours ?? 0,
-    weekHours: weekDailyHours.reduce((sum, { hours }) => sum + hours, 0),
-    weekDailyHours,
+    monthHours: month.workedMinutes / 60,
+    daysWorkedThisMonth: month.daysWorked,
+    streak: streakUntil(today, new Set(entries.map(dayOf))),
+    todayHours: hoursOn(today),
+    weekHours: totalsOf(daysOfWeek).workedMinutes / 60,
+    weekDailyHours: week.map((date) => ({ date, hours: hoursOn(date) })),
     isCheckedIn: entries.some((entry) => entry.operationalState === 'active'),
     hoursCompleteness: isPartial ? 'partial' : 'complete',
   };
 }
 
 /** Days worked in a row. A weekend breaks no streak, nor does a today that has not been worked yet. */
-function streakUntil(today: string, workedDays: ReadonlyMap<string, unknown>): number {
+function streakUntil(today: string, workedDays: ReadonlySet<string>): number {
   let streak = 0;
   for (let day = today; ; day = addDaysToKey(day, -1)) {
     if (workedDays.has(day)) streak += 1;
@@ -171,12 +170,8 @@ export function presentShiftsOf(db: Reader, worker: { companyId: string; workerI
   return shiftsOf(entries, entries.some(isAtWork) ? now : 0);
 }
 
-function hoursOf(entries: Entry[]): number {
-  return entries.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0);
-}
-
 function minutesOf(entries: Entry[]): number {
-  return Math.round(hoursOf(entries) * 60);
+  return Math.round(entries.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0) * 60);
 }
 
 export function dayOf(entry: Entry): string {
