@@ -24,18 +24,30 @@ const EXCERPTS = [
   'Stâlpii S4–S9 și grinda de pe axa C. Betonul vine poimâine dimineață.',
 ];
 
-/** Runs in the browser: the texts whose end is missing. */
+/** Runs in the browser: the texts whose end is missing, and those with a word that goes on in the next line. */
 function findCutTexts(excerpts: string[]): string[] {
   const texts = [...document.querySelectorAll<HTMLElement>('[dir=auto]')].filter(
     (text) => text.checkVisibility({ visibilityProperty: true }) && !text.closest('[aria-hidden=true], [inert]'),
   );
-  const isCut = ({ scrollWidth, clientWidth, scrollHeight, clientHeight }: HTMLElement) =>
-    scrollWidth > clientWidth + 1 || scrollHeight > clientHeight + 1;
+  const isCut = (text: HTMLElement) =>
+    getComputedStyle(text).overflow !== 'visible' &&
+    (text.scrollWidth > text.clientWidth + 1 || text.scrollHeight > text.clientHeight + 1);
+  const range = document.createRange();
+  const isBroken = (text: HTMLElement) =>
+    [...text.childNodes].some((part) =>
+      [...(part.nodeValue ?? '').matchAll(/\p{L}+/gu)].some(({ 0: word, index }) => {
+        range.setStart(part, index);
+        range.setEnd(part, index + word.length);
+        return new Set([...range.getClientRects()].map(({ top }) => top)).size > 1;
+      }),
+    );
   return texts
-    .filter(
-      (text) => getComputedStyle(text).overflow !== 'visible' && isCut(text) && !excerpts.includes(text.textContent),
-    )
-    .map((text) => `"${text.textContent}" is cut off`);
+    .filter((text) => !excerpts.includes(text.textContent))
+    .flatMap((text) =>
+      [isCut(text) && 'cut off', isBroken(text) && 'broken in a word']
+        .filter(Boolean)
+        .map((fault) => `"${text.textContent}" is ${fault}`),
+    );
 }
 
 /** Runs in the browser: the controls that say nothing to a screen reader, and those that no finger can come to or hit. */

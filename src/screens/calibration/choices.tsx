@@ -29,7 +29,7 @@ export function ActivityGrid({ chosen, isDisabled, onPress }: ActivityGridProps)
               {emoji}
             </FontScaleText>
             <FontScaleText
-              maxFontSizeMultiplier={1.3}
+              maxFontSizeMultiplier={1.1}
               numberOfLines={2}
               style={[styles.label, key === chosen && styles.chosenText]}
             >

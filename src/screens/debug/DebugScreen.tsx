@@ -56,11 +56,11 @@ function Diagnostics() {
     <TabPage
       title="Diagnostic"
       action={
-        <>
+        <View style={styles.actions}>
           <IconControl icon="refresh" accessibilityLabel="Reîmprospătează" onPress={refresh} />
           <IconControl icon="copy-outline" accessibilityLabel="Partajează datele" onPress={share} />
           <IconControl icon="download-outline" accessibilityLabel="Exportă diagnosticul" onPress={exportBundle} />
-        </>
+        </View>
       }
     >
       {describeDiagnostics(snapshot, user).map((section) => (
@@ -90,6 +90,8 @@ function Section({ section: { key, title, tone, rows } }: { section: DebugSectio
 }
 
 const styles = StyleSheet.create({
+  /** Out to the edge: with large letters the title would break. */
+  actions: { flexDirection: 'row', marginRight: -12 },
   refused: { gap: 12, paddingHorizontal: 32 },
   sectionTitle: { textTransform: 'uppercase' },
   row: { flexDirection: 'row', justifyContent: 'space-between', gap: 16, paddingTop: 10 },

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Icon } from '@/components/Icon';
 import { InitialsAvatar } from '@/components/list';
-import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
+import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
@@ -17,7 +17,8 @@ export function Identity({ name, level }: { name: string; level: WorkerLevel | n
     <View style={[layout.row, styles.identity]}>
       <InitialsAvatar name={name} size={78} ringProgress={level?.progress} />
       <View style={[layout.grow, styles.names]}>
-        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={styles.large}>
+        {/* Beside the picture, a long surname would break if it grew more. */}
+        <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.2} style={styles.large}>
           {name}
         </FontScaleText>
         <View style={styles.badge}>
