@@ -291,7 +291,11 @@ test('what the office has refused opens again in its form, and arrives once it i
   const refused = phone.button(/^\d nu s-au? trimis$/);
   const openRefused = async () => {
     await openPath('/teren');
-    await refused.click();
+    // What arrives above it may move it from under the finger.
+    await until(async () => {
+      if ((await refused.getAttribute('aria-expanded')) === 'false') await refused.click();
+      expect(await refused.getAttribute('aria-expanded')).toBe('true');
+    });
   };
   await openRefused();
   await until(async () => expect(await phone.page.getByText('Nu s-a trimis', { exact: true }).count()).toBe(4));
