@@ -1,6 +1,7 @@
 import { RefreshControl, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
+import { IconControl } from '@/components/IconControl';
 import { WorkerListEmpty } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
@@ -38,9 +39,7 @@ function DailyLogScreenContent() {
     <>
       <TabPage
         title={copy('Jurnal')}
-        action={
-          <Button icon="add" variant="secondary" accessibilityLabel={copy('Înregistrare nouă')} onPress={form.open} />
-        }
+        action={<IconControl accessibilityLabel={copy('Înregistrare nouă')} icon="add" onPress={form.open} />}
         refreshControl={<RefreshControl refreshing={screen.isRefreshing} onRefresh={screen.refresh} />}
         testID="daily-log-screen"
       >
