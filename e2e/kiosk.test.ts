@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { signInLink } from '@simulator/start';
 import { ROUTES } from '@simulator/testing/routes';
 import { until } from '@simulator/testing/until';
+import { offerLetterSizes, setLetterSize } from './letterSize';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, mihai, elena } = DEMONSTRATION.workers;
@@ -49,6 +50,8 @@ async function typePin(name: string, pin: string) {
   }
 }
 
+beforeAll(() => offerLetterSizes(phone.page));
+
 let entriesOfManager: unknown;
 
 test('a manager makes the phone the kiosk of a site', async () => {
@@ -89,6 +92,17 @@ test('three workers check in offline, by card and PIN, with a kill in between', 
   await expectResult('Check-in reușit!');
   await text('3 prezenți').waitFor();
   await text('3 pontaje nesincronizate').waitFor();
+});
+
+test('what has not been sent leaves two thirds of a small phone to the names, also in large letters', async () => {
+  const { page } = phone;
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 360, height: 640 });
+  await setLetterSize(page, 1.3);
+  const { y } = (await text('Mod offline').boundingBox())!;
+  expect(y).toBeGreaterThan((640 * 2) / 3);
+  await setLetterSize(page, 1);
+  await page.setViewportSize(usual);
 });
 
 test('they check out, still offline', async () => {

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { openScreen } from '@/components/openScreen';
@@ -34,7 +34,7 @@ export function SyncBanners() {
   const { review, total, ...counts } = syncBacklogOf(sync);
   if (!isOffline && total === 0) return null;
   return (
-    <View style={styles.banners}>
+    <ScrollView style={styles.bar} contentContainerStyle={styles.banners}>
       {isOffline && (
         <View
           accessible
@@ -72,11 +72,13 @@ export function SyncBanners() {
           )}
         </View>
       )}
-    </View>
+    </ScrollView>
   );
 }
 
 const styles = StyleSheet.create({
+  /** It stands still below the names, and must leave them some room. */
+  bar: { flexGrow: 0, flexShrink: 0, maxHeight: '30%' },
   banners: { gap: 8, paddingHorizontal: IS_WIDE ? 24 : 16, paddingVertical: 8 },
   banner: { paddingHorizontal: 14, paddingVertical: 10, borderRadius: RADII.badge, backgroundColor: TONES.amber.tint },
   backlog: { flexWrap: 'wrap', backgroundColor: TONES.red.tint },
