@@ -301,21 +301,27 @@ test('what the office has refused opens again in its form, and arrives once it i
   await until(async () => expect(await phone.page.getByText('Nu s-a trimis', { exact: true }).count()).toBe(4));
   assign(ion);
 
-  // On its own page the form lies out of sight, and may be looked for twice.
-  for (const [name, first] of [
-    ['machine’s paper', 'Ce nu funcționează?'],
-    ['task report', 'Ore la lucrarea asta'],
-  ] as const) {
+  // Below all that its page tells of a task or machine the form lies out of sight, and may be looked for twice.
+  const isInSight = (input: Element) =>
+    input.matches(':focus') && input.getBoundingClientRect().bottom < document.documentElement.clientHeight;
+  const leadsTo = (name: string) => until(async () => expect(await field(name).evaluate(isInSight)).toBe(true));
+  const firstFields: Partial<Record<string, string>> = {
+    'machine’s paper': 'Ce nu funcționează?',
+    'task report': 'Ore la lucrarea asta',
+  };
+  await phone.page.setViewportSize({ width: 360, height: 640 });
+  for (const [name, first] of Object.entries(firstFields)) {
     await show(FORMS[name]!, ion);
     for (const _ of ['once', 'again']) {
       await correct.click();
-      await until(async () => expect(await field(first).evaluate((input) => input.matches(':focus'))).toBe(true));
+      await leadsTo(first!);
     }
   }
 
-  for (const [save, name] of Object.values(SAVES).reverse()) {
+  for (const [form, [save, name]] of Object.entries(SAVES).reverse()) {
     await openRefused();
     await correct.first().click();
+    if (firstFields[form]) await leadsTo(firstFields[form]);
     const written = field(name).last();
     await until(async () => expect(await written.inputValue({ timeout: 5000 })).not.toBe(''));
     await written.fill(`${await written.inputValue()}, la scara B`);

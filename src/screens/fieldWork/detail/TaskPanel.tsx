@@ -32,8 +32,10 @@ const { card, pair } = fieldLayout;
 
 export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   const { copy, locale } = useMobileCopy();
-  const reopened = useReopened(REPORT_EVENT);
-  const { hours, photos, blocked } = actions;
+  const { hours, photos, blocked, pendingStatus } = actions;
+  const turn = useReopened(REPORT_EVENT);
+  // The card of the refused report is read after the form, and would push it out of sight.
+  const reopened = pendingStatus.refused && turn;
   // What he adds now would be part of no report.
   const isBusy = props.isBusy || actions.isReporting;
   const { subjectId: taskId, projectId } = task.subject;
