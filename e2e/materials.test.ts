@@ -165,3 +165,13 @@ test('without a network nothing is lost or sent twice, and the next worker sees 
   await until(async () => expect(await field('Ce material?').inputValue()).toBe('Sfoară de zid'));
   expect([counts(), stock()]).toEqual([[requests + 1, uses + 1], before - 2.5]);
 });
+
+test('the catalogue offers a material with its whole name, also with a long one', async () => {
+  const name = 'Cuie pentru lemn cu cap lat, zincate, 80 mm, cutie de 5 kg';
+  phone.simulator.backend.change((db) => db.patch('materials', 'material_nails', { name }));
+  await openMaterials();
+  await press('Cerere nouă de materiale');
+  await field('Ce material?').fill('cuie');
+  const { x, width } = (await button(`Alege ${name}`).boundingBox())!;
+  expect(x + width).toBeLessThan(phone.page.viewportSize()!.width);
+});

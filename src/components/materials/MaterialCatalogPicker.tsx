@@ -42,6 +42,7 @@ export function MaterialCatalogPicker({
               label={row.unit ? `${row.name} · ${row.unit}` : row.name}
               onPress={() => pick(row)}
               size="sm"
+              style={{ maxWidth: '100%' }}
               variant="secondary"
             />
           ))}
