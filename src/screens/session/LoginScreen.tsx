@@ -66,10 +66,6 @@ export function LoginScreen() {
   }, [token]);
 
   const signIn = async () => {
-    if (!email || !password) {
-      setError('Completează email-ul și parola');
-      return;
-    }
     setError(null);
     try {
       await useAuthStore.getState().login(email.trim(), password);
@@ -78,7 +74,7 @@ export function LoginScreen() {
     }
   };
 
-  const handleLogin = () => run(signIn);
+  const handleLogin = () => (email && password ? run(signIn) : setError('Completează email-ul și parola'));
 
   if (isLeaving || isThrough) return <StartupBrandScreen />;
   return (
