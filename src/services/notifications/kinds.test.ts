@@ -5,6 +5,7 @@ import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { AttendanceReviewItem } from '@/services/offlineSync/reviewItems';
 import { notifyOfflineV2NeedsReview } from '@/services/offlineSync/reviewNotice';
+import { COMPANY, HOUR, ION, recordVisit } from '@/services/offlineSync/testing/visits';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
@@ -161,6 +162,15 @@ test.each(CASES)('%s leads somewhere, and goes once it is not true', async (name
   await becomesUntrue?.();
   await tidyTray();
   expect(shownTypes()).toEqual(becomesUntrue ? [] : [type]);
+});
+
+test('whoever has come while the application was closed is no longer asked to begin, but to end', async () => {
+  signInAs({ companyId: COMPANY, workerId: ION });
+  await recordVisit({ checkIn: Date.now() - HOUR, checkOut: null });
+  await postNotice('schedule_auto_checkin', { title: '', body: '' });
+  await postNotice('schedule_auto_checkout', { title: '', body: '' });
+  await tidyTray();
+  expect(shownTypes()).toEqual(['schedule_auto_checkout']);
 });
 
 test('whoever signs out finds what he still has to do, and the next worker nothing of it', async () => {

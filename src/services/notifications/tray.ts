@@ -1,5 +1,4 @@
 import { offlineDb } from '@/database/asyncStorageDb';
-import { activeSessionPointer } from '@/services/attendanceCore/activeSessionPointer';
 import { BLOCKED_PROJECTION } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { getAttendanceContinuationState } from '@/services/attendanceMode/attendanceContinuationService';
@@ -8,7 +7,7 @@ import { timeTrackingService } from '@/services/timeTracking/timeTrackingService
 import { isCheckOutKept } from '@/services/timeTracking/timeTrackingService/withoutLedger/checkOutReview';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
-import { readSignedInWorker } from '@/store/signedIn';
+import { captureSession, readSignedInWorker } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { getNotifications } from '@/utils/notifications';
 import type { PlainRecord } from '@/utils/plainData';
@@ -18,9 +17,11 @@ import { answerWithin } from '@/utils/timeLimit';
 import { captureFeedOwner, feedOwnerKey, newsForTray, notificationFeed } from './feed';
 import { type Facts, kindOf } from './kinds';
 
-/** A process that has just begun may not have looked yet. */
-const isVisitOpen = async () =>
-  timeTrackingService.isCheckedIn() || (await activeSessionPointer.read()).session !== null;
+/** Nobody in this process may have looked yet: he can come and work all day while the application is closed. */
+async function isVisitOpen(): Promise<boolean> {
+  const { workerId } = captureSession();
+  return timeTrackingService.isCheckedIn() || (!!workerId && (await offlineSyncService.isWorkerCheckedIn(workerId)));
+}
 
 /** What the office has pushed may not be in the feed yet. */
 const isRead = async (notificationId: unknown) =>
