@@ -174,11 +174,22 @@ describe('a report that was begun in the evening', () => {
     }
   });
 
-  test('is proposed the hours that the office tells, also while the phone still reads what it knows itself', async () => {
-    jest.mocked(bridge.listMobileAgentRelease1TaskEvents).mockReturnValue(new Promise(() => undefined));
-    const { current } = await open(17, [[7, 9]], {}, { context: attended(540) });
-    expect(current.hours).toMatchObject({ text: '9:00', value: { workMinutes: 540 } });
-  });
+  test.each([
+    ['the same day', 17, {}],
+    ['the next morning', 24 + 8, { task_note: 'Gata' }],
+  ])(
+    'has its hours also where it is handed in on %s before the phone has read what it knows itself',
+    async (_, hours, drafts) => {
+      let answer = (_: never[]) => {};
+      jest
+        .mocked(bridge.listMobileAgentRelease1TaskEvents)
+        .mockReturnValue(new Promise((resolve) => (answer = resolve)));
+      const { current } = await open(hours, [[7, 9]], drafts, { context: attended(540) });
+      const handedIn = current.hours.toHandIn();
+      answer([]);
+      expect(await handedIn).toEqual({ workMinutes: 540 });
+    },
+  );
 
   test('is of the present shift where the phone has learnt since that its clock was a day ahead', async () => {
     const { current } = await open(17, [[7, 9]], { task_note: 'Gata' }, { begunAt: 41, context: attended(540) });

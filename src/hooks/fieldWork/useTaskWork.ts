@@ -4,7 +4,6 @@ import { readSiteShifts } from '@/services/fieldWork/tasks/siteShifts';
 import { type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
@@ -39,18 +38,22 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const at = Math.min(meant?.at ?? Number.POSITIVE_INFINITY, officeTime.now());
   const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, today]);
-  const { answer: shifts } = useRead(key, () => readSiteShifts(taskId!, projectId), { follow: onForeground });
-  // Whoever hands it in at once has hours, too.
-  const untilRead = toRomaniaDateKey(at) < today ? UNKNOWN_DAY : ofToday;
-  const ofShift = shifts ? shifts.hoursOf(at, ofToday) : untilRead;
-  const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
-  const text = typed?.text ?? prefilledHours(day);
+  const { answer: shifts, refresh } = useRead(key, () => readSiteShifts(taskId!, projectId), { follow: onForeground });
+  function hoursBy(known: typeof shifts) {
+    const ofShift = known ? known.hoursOf(at, ofToday) : ofToday && UNKNOWN_DAY;
+    const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
+    const text = typed?.text ?? prefilledHours(day);
+    return { day, text, value: reportedHours(text, day === null) };
+  }
+  const { day, text, value } = hoursBy(shifts);
   return {
     /** Null for the free field, which knows nothing of the day's attendance. */
     day,
     text,
     isFreeField: day === null,
-    value: reportedHours(text, day === null),
+    value,
+    /** Whoever hands in his report before the phone has read its shift has hours, too. */
+    toHandIn: async () => hoursBy(shifts ?? (await refresh())).value,
     isTyped: typed !== null,
     type(text: string): void {
       // The next figure is of now.

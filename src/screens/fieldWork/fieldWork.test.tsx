@@ -29,6 +29,7 @@ import { notificationFeed } from '@/services/notifications/feed';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
+import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
 import { TerenScreen } from './list/TerenScreen';
@@ -335,6 +336,31 @@ test('hours typed into the sheet before the context comes are the ones that are 
     { taskId: 'zid', sessionToken: 'token-of-bogdan', actualHours: 4.5 },
   ]);
 });
+
+test.each([
+  ['page', 'Trimit spre verificare', () => recorded().map(({ payload }) => payload)],
+  ['sheet', 'Trimite spre verificare', () => jest.mocked(singleCalls.mutation).mock.calls.map(([, args]) => args)],
+])(
+  'a report handed in at once on the %s of a task tells no hours that were told of another',
+  async (place, button, sent) => {
+    jest.spyOn(singleCalls, 'mutation').mockResolvedValue(null);
+    subjects.push(['task', 'usa', { title: 'Ușă', status: 'completion_submitted' }]);
+    const told = { taskId: 'usa', eventType: 'completion_submitted', state: 'done', payload: { workMinutes: 180 } };
+    let answer = (_: never) => {};
+    agent.listMobileAgentRelease1TaskEvents.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    if (place === 'page') await showDetail('task', 'zid');
+    else {
+      const task = { _id: 'zid', title: 'Zid', status: 'in_progress', projectId: 'casa' };
+      await showSignedIn(<TaskDetailModal isOpen onClose={jest.fn()} task={task} />);
+      await press('Pregătește raportul');
+    }
+    await screen.findByLabelText('Ore la lucrarea asta', {}, PATIENCE);
+    fireEvent.press(screen.getByRole('button', { name: button }));
+    await act(async () => answer([{ ...told, occurredAt: officeTime.now() }] as never));
+    await waitFor(() => expect(sent()).toMatchObject([{ workMinutes: 300 }]), PATIENCE);
+    agent.listMobileAgentRelease1TaskEvents.mockResolvedValue([]);
+  },
+);
 
 test('a photo that cannot be sent does not hold the report back for good', async () => {
   jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });

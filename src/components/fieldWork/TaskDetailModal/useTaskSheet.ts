@@ -99,11 +99,11 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
     },
     sendReport(): void {
       const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
-      const report = { note: note.trim() || undefined, ...hours.value, evidenceRefs };
+      const report = { note: note.trim() || undefined, evidenceRefs };
       const mayGo = () =>
         mayReport({ hours, photos, steps, requiresPhoto }, (obstacle) => void alertService.show(obstacle));
       const begunAt = hours.meant && handedIn(hours.meant).at;
-      submit(REPORT, (task) => reportTask(task, report, begunAt), mayGo);
+      submit(REPORT, async (task) => reportTask(task, { ...report, ...(await hours.toHandIn()) }, begunAt), mayGo);
     },
     close(): void {
       if (!isRunning.current) onClose();

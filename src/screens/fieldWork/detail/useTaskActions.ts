@@ -61,7 +61,7 @@ export function useTaskActions(detail: SubjectDetail) {
       await reporting.run(async () => {
         if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
         const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
-        await record(eventType, SAVED, { ...hours.value, evidenceRefs });
+        await record(eventType, SAVED, { ...(await hours.toHandIn()), evidenceRefs });
       });
     },
   };
