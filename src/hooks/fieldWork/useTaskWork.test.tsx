@@ -81,7 +81,7 @@ describe('a report that was begun in the evening', () => {
   /** Tells the site's hours as the backend does, of the present shift. */
   async function open(
     hours: number,
-    visits: [from: number, hours: number | null][],
+    visits: [from: number, hours: number | null, operationalState?: string][],
     drafts: Record<string, unknown>,
     { begunAt = 23, context = attended(37) } = {},
   ) {
@@ -91,8 +91,12 @@ describe('a report that was begun in the evening', () => {
     const { companyId, workerId } = captureSession();
     const owner = { companyId, workerId };
     if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
-    const rows = visits.map(([from, lasted]) =>
-      phoneRow('2026-06-10', from, lasted, { ...owner, syncState: 'pending' }),
+    const rows = visits.map(([from, lasted, operationalState]) =>
+      phoneRow('2026-06-10', from, lasted, {
+        ...owner,
+        syncState: 'pending',
+        ...(operationalState && { operationalState }),
+      }),
     );
     jest.mocked(findOfflineV2Store).mockReturnValue({
       listAttendanceHistory: async () => ({ rows, nextCursor: null }),
@@ -130,6 +134,11 @@ describe('a report that was begun in the evening', () => {
     const night = await open(24 + 2, [[22, 4]], note);
     expect(night.current.hours).toMatchObject({ text: '0:37', day: { pontajMinutes: 37 } });
     expect(daysShown).not.toContain('2026-06-10');
+  });
+
+  test('is proposed nothing for a visit whose end nobody knows', async () => {
+    const forgotten = await open(24 + 8, [[7, 23, 'interrupted']], { task_note: 'Gata' });
+    expect(forgotten.current.hours).toMatchObject({ text: '', earlierDay: '2026-06-10' });
   });
 
   test('keeps them also where its worker has come to the next night since, or came in the afternoon and is still there', async () => {

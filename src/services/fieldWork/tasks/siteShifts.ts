@@ -20,7 +20,8 @@ export async function readSiteShifts(taskId: string, projectId?: unknown) {
 
   function attended(moment: number): number {
     const there = shifts.visitsWith(moment).filter((visit) => !projectId || visit.projectId === projectId);
-    const counted = there.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
+    const ended = there.filter(({ operationalState }) => operationalState !== 'interrupted');
+    const counted = ended.filter((visit) => !visit.hoursExcludedFromTotals && !areHoursRefused(visit));
     return Math.round(counted.reduce((sum, visit) => sum + (workedHours(visit) ?? 0), 0) * 60);
   }
 
