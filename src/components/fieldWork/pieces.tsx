@@ -92,9 +92,7 @@ export function CardHead({ icon, title, state, tone }: CardHeadProps) {
   return (
     <View style={[layout.row, styles.head]}>
       {icon && <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />}
-      <FontScaleText numberOfLines={2} style={[type.strong, styles.title]}>
-        {title}
-      </FontScaleText>
+      <FontScaleText style={[type.strong, styles.title]}>{title}</FontScaleText>
       <StatusBadge label={state} tone={tone} />
     </View>
   );

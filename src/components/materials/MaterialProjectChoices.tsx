@@ -25,7 +25,7 @@ export function MaterialProjectChoices({ state, selectedId, onSelect, onViewProj
   const { copy } = useMobileCopy();
   return (
     <SiteOffer sites={state} isChosen={!!selectedId} whyNone={WHY_NONE} onViewProjects={onViewProjects}>
-      {state.kind === 'ready' && (
+      {state.projects.length > 0 && (
         <Choices
           chosen={selectedId}
           onChoose={onSelect}

@@ -21,7 +21,6 @@ export const materialSheetStyles = StyleSheet.create({
     backgroundColor: INK_SURFACES.surfaceRaised,
   },
   selectedChip: { borderColor: TONES.blue.base, backgroundColor: TONES.blue.tint },
-  pressed: { opacity: 0.85 },
   hint: { ...type.small, color: INK_SURFACES.textFaint },
   error: { ...type.warning, color: TONES.red.base },
   done: { ...type.warning, color: TONES.green.base },

@@ -81,7 +81,7 @@ describe('a report that was begun in the evening', () => {
   /** Tells the site's hours as the backend does, of the present shift. */
   async function open(
     hours: number,
-    visits: [from: number, hours: number | null, operationalState?: string][],
+    visits: [from: number, hours: number | null, operationalState?: 'interrupted'][],
     drafts: Record<string, unknown>,
     { begunAt = 23, context = attended(37) } = {},
   ) {

@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { useLocalSearchParams } from 'expo-router';
 import { press, showSignedIn } from '@/components/testing';
+import { offerBackKey } from '@/platform/simulated/backKey';
 import { singleCalls } from '@/services/foundation/callNow';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import { retrySavedWorkerDocumentConfirmation } from '@/services/mobileAgent/bridge';
@@ -83,6 +84,16 @@ test('more signed documents join the list once each, also after a page that got 
     expect(screen.getAllByRole('button', { name: /Deschide copia/, disabled: false })).toHaveLength(3),
   );
   expect(screen.queryByText('Mai multe documente')).toBeNull();
+});
+
+test('the phone’s Back key leads from a signed document to the others', async () => {
+  await showSignedIn(<DocumenteTerenScreen />);
+  await screen.findByText(FORM.templateName);
+  fireEvent.press(screen.getByRole('tab', { name: 'Semnate' }));
+  fireEvent.press((await screen.findAllByRole('button', { name: /Deschide copia/ }))[0]!);
+  await screen.findByText('Înapoi la documentele semnate');
+  act(() => void offerBackKey());
+  await screen.findAllByRole('button', { name: /Deschide copia/ });
 });
 
 test('a document is no news any more once it stands in front of the worker', async () => {

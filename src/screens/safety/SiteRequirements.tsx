@@ -5,6 +5,7 @@ import { Heading } from '@/components/Heading';
 import { type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
+import { named } from '@/services/fieldWork/assignedProjects';
 import { SiteAssessment } from './SiteAssessment';
 import type { MySafety } from './useMySafety';
 
@@ -23,7 +24,7 @@ export function SiteRequirements({ safety }: { safety: MySafety }) {
         isDisabled={sites.length === 0}
         label={copy('Alege locația')}
         onChoose={safety.choose}
-        options={sites.map(({ _id, name }) => ({ value: _id, text: name }))}
+        options={named(sites).map(({ id, name }) => ({ value: id, text: name }))}
       />
       {whyNoSites && <FontScaleText style={type.muted}>{copy(whyNoSites)}</FontScaleText>}
       {safety.areSitesPartial && (

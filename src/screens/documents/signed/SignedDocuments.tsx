@@ -5,6 +5,7 @@ import { WorkerListEmpty } from '@/components/list/WorkerList';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
+import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatMoment } from '../documentRules';
@@ -17,6 +18,7 @@ export function SignedDocuments() {
   const { copy } = useMobileCopy();
   const signed = useSignedDocuments();
   const { openId, copy: opened } = signed;
+  useBackKeyWhile(openId !== null, () => signed.open(null));
   const { answer, error } = opened;
   if (!openId) return <SignedList signed={signed} />;
   return (
