@@ -200,5 +200,7 @@ test('a phone that is new to a site chief has all of his work while he looks at 
   await phone.handTo(vasile);
   await open('/teren');
   await sees(/^De verificat \(1\d\d\)$/);
+  // The latest to arrive stand first, in no order that a test could know.
+  await field('Caută în lucrări și cereri').fill('Grinda 120');
   await sees('Grinda 120');
 });
