@@ -48,7 +48,7 @@ export function ShiftCard({ screen }: { screen: PontajScreenState }) {
             <FontScaleText
               accessibilityLabel={copy('Timp lucrat: {{time}}', { time: formatSeconds(seconds) })}
               adjustsFontSizeToFit
-              maxFontSizeMultiplier={1.2}
+              maxFontSizeMultiplier={1}
               numberOfLines={1}
               style={[type.title, styles.time]}
               testID="shift-timer"
