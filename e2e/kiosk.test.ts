@@ -189,7 +189,7 @@ test('a kiosk goes on when the office ends its manager’s session, and shows th
   const { backend } = phone.simulator;
   backend.change((db) => db.patch('workers', elena, { role: 'muncitor' }));
   phone.office.revokeSession({ workerId: elena });
-  const mustSignIn = () => text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
+  const mustSignIn = () => text(/^Responsabilul trebuie să intre din nou în cont/).waitFor();
   await mustSignIn();
 
   const shown = new Set<string>();

@@ -146,7 +146,7 @@ test.each<[string, () => unknown]>([
       await tab('Cod PIN').click();
       await typePin('Elena', PIN);
       await expectResult('Check-in reușit!');
-      await text(/^Responsabilul trebuie să se autentifice din nou/).waitFor();
+      await text(/^Responsabilul trebuie să intre din nou în cont/).waitFor();
     },
   ],
   ['online', () => undefined],

@@ -109,9 +109,9 @@ test('no address opens anything on a kiosk, also where it starts the application
   await phone.openLink('kestrane://concedii');
   phone.control.settings.setLock('opened');
   await phone.control.application.pressBack();
-  await sees('Cineva l-a deschis cât telefonul era chioșc: kestrane://tracking-consent');
+  await sees('Cineva l-a deschis cât timp telefonul era folosit la chioșc: kestrane://tracking-consent');
   await touch('Nu deschide');
-  await sees('Cineva l-a deschis cât telefonul era chioșc: kestrane://concedii');
+  await sees('Cineva l-a deschis cât timp telefonul era folosit la chioșc: kestrane://concedii');
   await touch('Deschide');
   await sees('Concedii și absențe');
 });

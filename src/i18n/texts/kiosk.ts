@@ -2,7 +2,7 @@ export const kioskTexts = {
   'Modul chioșc se activează de către firmă — nu ai nimic de setat aici.':
     'Kiosk mode is switched on by the company — there is nothing for you to set up here.',
   'Se inițializează kiosk-ul...': 'Initializing kiosk...',
-  'Datele kiosk-ului nu au putut fi citite.': 'The kiosk’s data could not be read.',
+  'Datele chioșcului nu au putut fi citite.': 'The kiosk’s data could not be read.',
 
   'Configurare Kiosk': 'Kiosk setup',
   'Se încarcă proiectele disponibile...': 'Loading available worksites...',
@@ -10,7 +10,7 @@ export const kioskTexts = {
   'Selectați un proiect pentru acest kiosk:': 'Select a worksite for this kiosk:',
   'Kiosk-ul nu are un proiect configurat.': 'No worksite is set up for this kiosk.',
   'Contactați administratorul pentru configurare.': 'Contact your administrator to set it up.',
-  'Proiectul nu a putut fi salvat. Reîncercați.': 'The worksite could not be saved. Try again.',
+  'Proiectul nu a putut fi salvat. Încearcă din nou.': 'The worksite could not be saved. Try again.',
 
   'Mod offline - acțiunile vor fi sincronizate când reveniți online':
     'Offline mode - actions will sync when you reconnect',
@@ -31,48 +31,52 @@ export const kioskTexts = {
   '← Înapoi la chioșc': '← Back to the kiosk',
   'Tastează PIN-ul ca să închizi chioșcul.': 'Enter your PIN to close the kiosk.',
   'Deschizi chioșcul?': 'Open the kiosk?',
-  'Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.':
-    'The phone stays at the gate, and anybody can check in on it. Your account is closed until you leave the kiosk.',
+  'Telefonul rămâne la poartă și oricine se poate ponta pe el. Până închizi chioșcul, contul tău nu poate fi folosit pe acest telefon.':
+    'The phone stays at the gate, and anybody can check in on it. Until you close the kiosk, your account cannot be used on this phone.',
   'Telefonul nu te mai pontează singur: la venire și la plecare te pontezi și tu la chioșc.':
     'The phone no longer checks you in or out by itself: do it at the kiosk, too, when you come and when you leave.',
-  'Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.':
+  'Ca să ieși, apasă Înapoi și introdu PIN-ul tău de pontaj sau codul de deblocare al telefonului.':
     'To leave, press Back and enter your attendance PIN or the code that unlocks the phone.',
   'Deschide chioșcul': 'Open the kiosk',
-  'Chioșcul nu se poate deschide: telefonul nu are loc. Șterge ceva și încearcă din nou.':
-    'The kiosk cannot open: the phone has no space left. Delete something and try again.',
-  'Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.':
+  'Chioșcul nu se poate deschide: memoria telefonului e plină. Șterge ceva și încearcă din nou.':
+    'The kiosk cannot open: the phone is full. Delete something and try again.',
+  'Responsabilul trebuie să intre din nou în cont. Pontajele de aici rămân pe telefon până atunci.':
     'The manager has to sign in again. What is recorded here stays on the phone until then.',
   'Închizi chioșcul?': 'Close the kiosk?',
-  'Cât chioșcul e închis, nimeni nu se poate ponta la plecare aici.':
+  'Cât timp chioșcul e închis, nimeni nu se poate ponta aici la plecare.':
     'While the kiosk is closed nobody can check out here.',
   'Rămâne deschis': 'Keep it open',
   'Închide chioșcul': 'Close the kiosk',
   'Deschizi linkul?': 'Open the link?',
-  'Cineva l-a deschis cât telefonul era chioșc: {{link}}': 'Somebody opened it while the phone was a kiosk: {{link}}',
+  'Cineva l-a deschis cât timp telefonul era folosit la chioșc: {{link}}':
+    'Somebody opened it while the phone was a kiosk: {{link}}',
   'Deschizi notificarea?': 'Open the notification?',
-  'Cineva a atins-o cât telefonul era chioșc: {{title}}': 'Somebody tapped it while the phone was a kiosk: {{title}}',
+  'Cineva a atins-o cât timp telefonul era folosit la chioșc: {{title}}':
+    'Somebody tapped it while the phone was a kiosk: {{title}}',
   'Nu deschide': 'Do not open',
   Deschide: 'Open',
   'Doar pentru responsabil: contul lui nu are PIN la acest chioșc.':
     'For the manager only: his account has no PIN at this kiosk.',
   'Doar pentru responsabil: chioșcul nu poate verifica acum niciun PIN.':
     'For the manager only: the kiosk cannot check any PIN now.',
-  'Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.':
-    'If you leave, the account is signed out and has to sign in again with his link. Until then nobody can check in here.',
+  'Dacă ieși din cont, intri din nou în el cu linkul lui. Până atunci nimeni nu se poate ponta aici.':
+    'If you sign out, you have to sign in again with the account’s link. Until then nobody can check in here.',
 
   'Check-out reușit!': 'Check-out successful!',
   'La chioșc: {{time}}': 'At the kiosk: {{time}}',
   'Pleci deja?': 'Leaving already?',
   'Vii sau pleci?': 'Arriving or leaving?',
-  'La ultima plecare nu ai trecut pe la acest chioșc. Ora o știe telefonul tău sau o trece biroul.':
-    'You did not pass this kiosk when you last left. Your phone knows the time, or the office will enter it.',
+  'La ultima plecare nu te-ai pontat la acest chioșc. Ora plecării o știe telefonul tău sau o completează firma.':
+    'You did not check out at this kiosk when you last left. Your phone knows the time, or your company will enter it.',
   'Te-ai pontat la {{time}}.': 'You checked in at {{time}}.',
+  'Te-ai pontat pe {{day}}, la {{time}}.': 'You checked in on {{day}} at {{time}}.',
   'Plec acum': 'I am leaving now',
   'Rămân la lucru': 'I am staying at work',
   'Te-ai întors la lucru?': 'Back at work?',
-  'Dacă da, orele de data trecută le știe telefonul tău sau le trece biroul.':
-    'If so, your phone knows last time’s hours, or the office will enter them.',
+  'Dacă da, orele de data trecută le știe telefonul tău sau le completează firma.':
+    'If so, the hours of your last shift are on your phone, or your company will enter them.',
   'Ai plecat la {{time}}.': 'You left at {{time}}.',
+  'Ai plecat pe {{day}}, la {{time}}.': 'You left on {{day}} at {{time}}.',
   'Nu, am plecat': 'No, I have left',
   'Nu, plec acum': 'No, I am leaving now',
   'Da, lucrez din nou': 'Yes, I am working again',
@@ -85,7 +89,7 @@ export const kioskTexts = {
   'Eroare la salvarea pontajului. Reîncercați.': 'Attendance could not be saved. Try again.',
   'Eroare la salvarea sesiunii. Reîncercați.': 'The session could not be saved. Try again.',
   'Kiosk-ul nu are un proiect configurat': 'No worksite is set up for this kiosk',
-  'Telefonul nu are loc. Ștergeți ceva și reîncercați.': 'The phone has no room. Delete something and try again.',
+  'Memoria telefonului e plină. Șterge ceva și încearcă din nou.': 'The phone is full. Delete something and try again.',
   'Eroare la citirea cardului': 'The card could not be read',
   'Eroare la autentificare': 'Sign-in error',
 
@@ -95,8 +99,9 @@ export const kioskTexts = {
   'Card neînregistrat. Contactează administratorul.': 'This card is not registered. Contact your administrator.',
   'Eroare la înregistrarea cardului': 'The card could not be registered',
 
-  'Pontați la acest kiosk': 'Checked in at this kiosk',
-  'Nimeni nu este pontat la acest kiosk': 'Nobody is checked in at this kiosk',
+  'Prezenți la acest chioșc': 'Present at this kiosk',
+  'Nimeni nu este pontat la acest chioșc': 'Nobody is checked in at this kiosk',
+  'din {{day}}, ora {{time}}': 'since {{day}}, {{time}}',
   'Pe șantier pot fi și oameni pontați cu telefonul lor.':
     'There may also be people on site who checked in with their own phone.',
   'Activitate recentă': 'Recent activity',

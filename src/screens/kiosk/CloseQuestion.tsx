@@ -30,7 +30,7 @@ export function CloseQuestion({ presentCount, isUnread = false, onClose }: Close
     ? copy('Doar pentru responsabil: chioșcul nu poate verifica acum niciun PIN.')
     : copy('Doar pentru responsabil: contul lui nu are PIN la acest chioșc.');
   const warning = copy(
-    'Dacă ieși, contul se deconectează și se intră din nou cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
+    'Dacă ieși din cont, intri din nou în el cu linkul lui. Până atunci nimeni nu se poate ponta aici.',
   );
   return (
     <ConfirmDialog

@@ -6,7 +6,7 @@ import { useRomaniaToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import { TONES } from '@/theme/ink';
 import { asClockStandsNow } from '@/utils/time';
-import { timeInList } from './rules';
+import { tellTime, timeInList } from './rules';
 import { kioskStyles } from './styles';
 import type { KioskView } from './useKiosk';
 
@@ -16,19 +16,21 @@ const ACTIONS = {
   failed_auth: { label: 'Autentificare eșuată', tone: TONES.red },
 };
 
+const SINCE = ['de la {{time}}', 'din {{day}}, ora {{time}}'] as const;
+
 export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessions' | 'activity'>) {
   const { copy } = useMobileCopy();
   const today = useRomaniaToday();
   return (
     <>
       <View style={[layout.card, kioskStyles.stack]}>
-        <Heading text={copy('Pontați la acest kiosk')} />
-        {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest kiosk</CopyText>}
+        <Heading text={copy('Prezenți la acest chioșc')} />
+        {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest chioșc</CopyText>}
         {sessions.map(({ workerId, workerName, checkInTime, clockOffsetMs }) => (
           <View key={workerId} style={layout.row}>
             <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
             <FontScaleText style={type.small}>
-              {copy('de la {{time}}', { time: timeInList(asClockStandsNow(checkInTime, clockOffsetMs), today) })}
+              {tellTime(asClockStandsNow(checkInTime, clockOffsetMs), today, SINCE)}
             </FontScaleText>
           </View>
         ))}

@@ -40,7 +40,7 @@ const open = async (words: string) => {
 };
 
 test.each([
-  ['cannot be read', false, 'Datele kiosk-ului nu au putut fi citite.'],
+  ['cannot be read', false, 'Datele chioșcului nu au putut fi citite.'],
   ['has lost its site', true, 'Configurare Kiosk'],
 ])(
   'Back leads from a kiosk that %s only by signing its manager out, where he had opened it',
@@ -88,7 +88,7 @@ test('who made the phone a kiosk and is no manager any more still gets out of it
   useAuthStore.setState({ isAuthenticated: true, user: elena, workerId: 'elena' });
   jest.spyOn(kioskService, 'initialize').mockResolvedValue(false);
   await noteKioskOpened();
-  await open('Datele kiosk-ului nu au putut fi citite.');
+  await open('Datele chioșcului nu au putut fi citite.');
   phone.settings.setLock('opened');
   await pressBack();
   await screen.findByText('Ecran intern');

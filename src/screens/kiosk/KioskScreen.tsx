@@ -77,7 +77,7 @@ function NotReady({ state, onChoose, onTryAgain }: NotReadyProps) {
             </>
           ) : (
             <>
-              <CopyText style={[type.body, type.centred]}>Datele kiosk-ului nu au putut fi citite.</CopyText>
+              <CopyText style={[type.body, type.centred]}>Datele chioșcului nu au putut fi citite.</CopyText>
               <Button label={copy('Reîncearcă')} onPress={onTryAgain} />
             </>
           )}

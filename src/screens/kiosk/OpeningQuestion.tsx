@@ -12,7 +12,9 @@ export function OpeningQuestion({ site }: { site: string }) {
   const { copy } = useMobileCopy();
   const open = () =>
     noteKioskOpened().catch(() =>
-      toastService.error(copy('Chioșcul nu se poate deschide: telefonul nu are loc. Șterge ceva și încearcă din nou.')),
+      toastService.error(
+        copy('Chioșcul nu se poate deschide: memoria telefonului e plină. Șterge ceva și încearcă din nou.'),
+      ),
     );
   return (
     <>
@@ -20,13 +22,14 @@ export function OpeningQuestion({ site }: { site: string }) {
       <ScrollView contentContainerStyle={styles.content}>
         <FontScaleText style={type.strong}>{site}</FontScaleText>
         <CopyText style={type.body}>
-          Telefonul rămâne la poartă și oricine se poate ponta pe el. Contul tău se închide până ieși din chioșc.
+          Telefonul rămâne la poartă și oricine se poate ponta pe el. Până închizi chioșcul, contul tău nu poate fi
+          folosit pe acest telefon.
         </CopyText>
         <CopyText style={type.body}>
           Telefonul nu te mai pontează singur: la venire și la plecare te pontezi și tu la chioșc.
         </CopyText>
         <CopyText style={type.muted}>
-          Ca să ieși, apeși Înapoi și introduci PIN-ul tău de pontaj sau codul de deblocare al telefonului.
+          Ca să ieși, apasă Înapoi și introdu PIN-ul tău de pontaj sau codul de deblocare al telefonului.
         </CopyText>
         <Button label={copy('Deschide chioșcul')} onPress={open} />
       </ScrollView>

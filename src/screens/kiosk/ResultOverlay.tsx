@@ -10,7 +10,7 @@ import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { phoneTime } from '@/utils/time';
 import { formatWorkerTime } from '@/utils/workerDate';
-import { kioskErrorText, timeInList } from './rules';
+import { kioskErrorText, tellTime } from './rules';
 import { IS_WIDE, kioskStyles } from './styles';
 import type { ChosenWorker } from './useTerminal';
 
@@ -36,16 +36,20 @@ const LOOKS = {
 
 const HOUR_MS = 3_600_000;
 
+const CAME = ['Te-ai pontat la {{time}}.', 'Te-ai pontat pe {{day}}, la {{time}}.'] as const;
+const LEFT = ['Ai plecat la {{time}}.', 'Ai plecat pe {{day}}, la {{time}}.'] as const;
+
 const QUESTIONS = {
-  isLeaving: { since: 'Te-ai pontat la {{time}}.', no: 'Rămân la lucru', yes: 'Plec acum' },
-  isBack: { since: 'Ai plecat la {{time}}.', no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
-  isNextDay: { since: 'Te-ai pontat la {{time}}.', no: 'Da, lucrez din nou', yes: 'Nu, plec acum' },
+  isLeaving: { since: CAME, no: 'Rămân la lucru', yes: 'Plec acum' },
+  isBack: { since: LEFT, no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
+  isNextDay: { since: CAME, no: 'Da, lucrez din nou', yes: 'Nu, plec acum' },
 } as const;
 
 /** What his last visit lacks. */
 const NOTES: Partial<Record<keyof typeof LOOKS, string>> = {
-  doubt: 'La ultima plecare nu ai trecut pe la acest chioșc. Ora o știe telefonul tău sau o trece biroul.',
-  isNextDay: 'Dacă da, orele de data trecută le știe telefonul tău sau le trece biroul.',
+  doubt:
+    'La ultima plecare nu te-ai pontat la acest chioșc. Ora plecării o știe telefonul tău sau o completează firma.',
+  isNextDay: 'Dacă da, orele de data trecută le știe telefonul tău sau le completează firma.',
 };
 
 export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOverlayProps) {
@@ -85,7 +89,7 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
           <>
             {question.since !== undefined && (
               <FontScaleText style={line}>
-                {copy(asked.since, { time: timeInList(question.since, toRomaniaDateKey(phoneTime.now())) })}
+                {tellTime(question.since, toRomaniaDateKey(phoneTime.now()), asked.since)}
               </FontScaleText>
             )}
             {/* As wide as the wider of them. */}

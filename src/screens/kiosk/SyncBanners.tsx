@@ -20,7 +20,7 @@ export function SignInBanner({ onPress }: { onPress: () => void }) {
   return (
     <View accessibilityRole="alert" style={[layout.row, styles.banner, styles.backlog]}>
       <CopyText style={[type.warning, styles.counts]}>
-        Responsabilul trebuie să se autentifice din nou. Pontajele de aici rămân pe telefon până atunci.
+        Responsabilul trebuie să intre din nou în cont. Pontajele de aici rămân pe telefon până atunci.
       </CopyText>
       <Button size="sm" variant="secondary" label={copy('Autentificare')} onPress={onPress} />
     </View>

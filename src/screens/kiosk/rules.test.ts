@@ -1,4 +1,4 @@
-import { entryAfter, isSubmittable, kioskErrorText, syncBacklogOf, timeInList } from './rules';
+import { entryAfter, isSubmittable, kioskErrorText, syncBacklogOf, tellTime, timeInList } from './rules';
 
 test.each([
   [{ pendingCount: 2, failedCount: 1 }, 3],
@@ -29,4 +29,7 @@ test('who forgot to leave yesterday is not taken for one who came this morning',
   const cameAt = Date.parse('2026-06-16T04:57Z');
   expect(timeInList(cameAt, '2026-06-16')).toBe('07:57');
   expect(timeInList(cameAt, '2026-06-17')).toBe('16 iun., 07:57');
+  const came = ['Te-ai pontat la {{time}}.', 'Te-ai pontat pe {{day}}, la {{time}}.'] as const;
+  expect(tellTime(cameAt, '2026-06-16', came)).toBe('Te-ai pontat la 07:57.');
+  expect(tellTime(cameAt, '2026-06-17', came)).toBe('Te-ai pontat pe 16 iun., la 07:57.');
 });

@@ -18,6 +18,13 @@ export function kioskErrorText(error: string | undefined): string {
 export const timeInList = (time: number, today: string) =>
   toRomaniaDateKey(time) === today ? formatWorkerTime(time) : formatWorkerDate(time, DAY_AND_TIME);
 
+/** The same in a sentence, which another day words differently. */
+export const tellTime = (time: number, today: string, [ofToday, ofAnotherDay]: readonly [string, string]) =>
+  copy(toRomaniaDateKey(time) === today ? ofToday : ofAnotherDay, {
+    day: formatWorkerDate(time, { day: 'numeric', month: 'short' }),
+    time: formatWorkerTime(time),
+  });
+
 type Counts =
   'pendingCount' | 'failedCount' | 'criticalPendingCount' | 'offlineV2NeedsReviewCount' | 'offlineV2DeadLetterCount';
 

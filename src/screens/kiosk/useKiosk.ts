@@ -33,7 +33,7 @@ export function useKiosk() {
   const chooseProject = ({ _id, name }: { _id: string; name: string }) =>
     kioskService.setProject(_id, name).then(
       () => opening.amend(() => true),
-      () => toastService.error(copy('Proiectul nu a putut fi salvat. Reîncercați.')),
+      () => toastService.error(copy('Proiectul nu a putut fi salvat. Încearcă din nou.')),
     );
   return { state: opening.state, view, refresh, chooseProject, tryAgain: opening.refresh };
 }

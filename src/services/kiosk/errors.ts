@@ -7,7 +7,7 @@ export const KIOSK_ERRORS = {
   handOff: 'Eroare la salvarea pontajului. Reîncercați.',
   sessionStore: 'Eroare la salvarea sesiunii. Reîncercați.',
   noProject: 'Kiosk-ul nu are un proiect configurat',
-  noRoom: 'Telefonul nu are loc. Ștergeți ceva și reîncercați.',
+  noRoom: 'Memoria telefonului e plină. Șterge ceva și încearcă din nou.',
   cardRead: 'Eroare la citirea cardului',
   authentication: 'Eroare la autentificare',
 } as const;

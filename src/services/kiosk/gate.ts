@@ -50,7 +50,7 @@ async function isWanted(title: string, message: string, buttons: readonly [strin
 async function isToBeClosed(present: readonly string[]): Promise<boolean> {
   if (present.length === 0) return true;
   const count = copy('{{count}} prezenți', { count: present.length });
-  const message = `${count}: ${present.join(', ')}.\n\n${copy('Cât chioșcul e închis, nimeni nu se poate ponta la plecare aici.')}`;
+  const message = `${count}: ${present.join(', ')}.\n\n${copy('Cât timp chioșcul e închis, nimeni nu se poate ponta aici la plecare.')}`;
   return isWanted(copy('Închizi chioșcul?'), message, [copy('Rămâne deschis'), copy('Închide chioșcul')]);
 }
 
@@ -65,13 +65,13 @@ export async function leaveKiosk(showAccount: () => void, present: readonly stri
   const wanted: string[] = [];
   for (const url of waiting) {
     const link = redactSecretsInString(url).split('?')[0];
-    const question = copy('Cineva l-a deschis cât telefonul era chioșc: {{link}}', { link });
+    const question = copy('Cineva l-a deschis cât timp telefonul era folosit la chioșc: {{link}}', { link });
     if (await isWanted(copy('Deschizi linkul?'), question, opening)) wanted.push(url);
   }
   const notifications = getNotifications();
   const tap = await notifications?.launchTap().catch(() => null);
   const { title = '' } = tap?.notification.content ?? {};
-  const question = copy('Cineva a atins-o cât telefonul era chioșc: {{title}}', { title });
+  const question = copy('Cineva a atins-o cât timp telefonul era folosit la chioșc: {{title}}', { title });
   // A wanted one stays with the phone, which tells of it as soon as the kiosk is left.
   if (tap && !(await isWanted(copy('Deschizi notificarea?'), question, opening)))
     await notifications?.forgetLaunchTap();
