@@ -55,7 +55,7 @@ jest.mock('@/services/fieldWork/assignedProjects', () => ({
 const agent = jest.mocked(bridge);
 const recorded = () => agent.recordMobileAgentRelease1FieldAction.mock.calls.map(([input]) => input);
 const PATIENCE = { timeout: 10_000 };
-const sees = (text: string) => screen.findByText(text, {}, PATIENCE);
+const sees = (text: string | RegExp) => screen.findByText(text, {}, PATIENCE);
 const type = async (label: string, text: string) =>
   fireEvent.changeText(await screen.findByLabelText(label, {}, PATIENCE), text);
 /** As the server does daily, at any moment. It takes the old token no more. */
@@ -118,6 +118,7 @@ beforeEach(async () => {
     snapshots().filter(({ subject }) => subject.subjectType === (asked?.subjectType ?? subject.subjectType)),
   );
   agent.listMobileAgentRelease1FieldActions.mockResolvedValue([]);
+  agent.listMobileAgentRelease1TaskEvents.mockResolvedValue([]);
   agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({
     complete: true,
     rows: transitions,
@@ -358,7 +359,6 @@ test.each([
     fireEvent.press(screen.getByRole('button', { name: button }));
     await act(async () => answer([{ ...told, occurredAt: officeTime.now() }] as never));
     await waitFor(() => expect(sent()).toMatchObject([{ workMinutes: 300 }]), PATIENCE);
-    agent.listMobileAgentRelease1TaskEvents.mockResolvedValue([]);
   },
 );
 
@@ -437,6 +437,25 @@ test('a machine’s handover that was signed offline is not asked for again when
   await sees('Ai confirmat predarea. Pagina se actualizează la următoarea citire.');
   expect(screen.queryByText('Confirm că l-am primit')).toBeNull();
 });
+
+test.each<FieldSubjectType>(['equipment', 'issue', 'document', 'material_request'])(
+  'a message about %s that the office refused leaves its page as it was, beside a refused entry',
+  async (subjectType) => {
+    subjects.push([subjectType, 'm', { title: 'Despre asta', custodyState: 'held' }]);
+    const refused = (operationId: string, actionType: string, subjectId: string, payload: object) => ({
+      ...{ operationId, actionType, payload, state: 'dead_letter', failureDisposition: 'permanent' },
+      ...{ subject: { subjectType, subjectId }, occurredAt: clock.now(), createdAt: clock.now() },
+    });
+    agent.listMobileAgentRelease1FieldActions.mockResolvedValue([
+      refused('1', 'conversation_text', 'm', { text: 'Mai e cineva?' }),
+      refused('2', 'equipment_defect', 'm', { reason: 'Pierde ulei' }),
+      refused('3', 'equipment_defect', 'other', { reason: 'Cupa joacă' }),
+    ] as unknown as FieldAction[]);
+    await showDetail(subjectType, 'm');
+    await sees(/Pierde ulei/);
+    expect(screen.queryByText(/Cupa joacă|Mai e cineva/)).toBeNull();
+  },
+);
 
 test('the next worker sees neither the list nor the review queue, not for a moment', async () => {
   const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };

@@ -80,7 +80,7 @@ function Subject(asked: AskedSubject) {
           text={copy('{{count}} acțiuni sunt salvate pe telefon și se trimit automat.', { count: waitingCount })}
         />
       )}
-      <OutboxStopped actions={detail.stoppedActions} onRetry={detail.retryStopped} />
+      <OutboxStopped actions={detail.stoppedEntries} onRetry={detail.retryStopped} />
       <SubjectFacts snapshot={snapshot} />
       {isTask && <TaskPanel actions={task} isBusy={isBusy} task={snapshot} />}
       {isTask && isClosedTaskStatus(fieldSubjectStatus(snapshot)) && <UnsentReport detail={detail} task={task} />}

@@ -1,9 +1,10 @@
 import { useRef, useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
-import type { FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
+import type { FieldAction, FieldActionType, FieldSubjectType } from '@/database/mobileAgentV1';
 import { AGENT_STATES } from '@/database/mobileAgentV1/states';
 import { isOneOf } from '@/database/mobileAgentV1/typeLists';
 import { useFieldStoreRead, wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
+import { useStoppedEntries } from '@/hooks/fieldWork/useStoppedEntries';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
@@ -47,6 +48,8 @@ export function useSubjectDetail(asked: AskedSubject) {
   const { subjectType, subjectId } = asked;
   const { session } = useWorkerSession();
   const { locale } = useMobileCopy();
+  const isAboutThis = ({ subject }: Pick<FieldAction, 'subject'>) =>
+    subject.subjectType === subjectType && subject.subjectId === subjectId;
   const readSubject = () => getMobileAgentRelease1FieldSubject(subjectType, subjectId);
   const asking = useRef<Promise<unknown>>(null);
   /** A tapped notice may be ahead of what it is about. */
@@ -58,9 +61,9 @@ export function useSubjectDetail(asked: AskedSubject) {
       subjectType === 'task' ? [] : listMobileAgentRelease1FieldActions(),
     ]);
     if (snapshot && !isSameOwner(snapshot, session)) throw new Error('owner_changed');
-    const own = actions.filter(({ subject }) => subject.subjectType === subjectType && subject.subjectId === subjectId);
-    return { snapshot, actions: own };
+    return { snapshot, actions: actions.filter(isAboutThis) };
   });
+  const stopped = useStoppedEntries(subjectType === 'task');
   const { snapshot = null, actions = [] } = read.answer ?? {};
   const reloadSubject = read.refresh;
   const [message, setMessage] = useState<DetailMessage | null>(null);
@@ -109,9 +112,9 @@ export function useSubjectDetail(asked: AskedSubject) {
     /** Those of a task are known by its transitions. */
     actions,
     waitingCount: actions.filter(({ state }) => isOneOf(AGENT_STATES.active, state)).length,
-    stoppedActions: actions
-      .filter(({ state }) => state === 'dead_letter')
-      .map((action) => describeEntry(action, snapshot ? [snapshot] : [], locale)),
+    stoppedEntries: stopped.answer
+      ?.filter(isAboutThis)
+      .map((entry) => describeEntry(entry, snapshot ? [snapshot] : [], locale)),
     message,
     setMessage,
     complain,
@@ -120,6 +123,9 @@ export function useSubjectDetail(asked: AskedSubject) {
     reloadSubject,
     recordSubjectAction,
     retryStopped: (operationId: string) =>
-      retryMobileAgentRelease1FieldAction(operationId).then(reloadSubject, () => complain(NOT_RECORDED)),
+      retryMobileAgentRelease1FieldAction(operationId).then(
+        () => Promise.all([reloadSubject(), stopped.refresh()]),
+        () => complain(NOT_RECORDED),
+      ),
   };
 }
