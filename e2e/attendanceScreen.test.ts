@@ -85,7 +85,7 @@ describe('by hand, on a small phone', () => {
 
   test('far from every pack the map is bare, and the worker is told that he is at no site', async () => {
     phone.control.position.place({ latitude: 46.77, longitude: 23.6 });
-    await text('Nu ești la un loc de muncă').waitFor();
+    await text('Nu ești în zona de lucru').waitFor();
     await until(async () => (await drawnShare()) === 0, 'a bare map');
     await part('check-in-btn').click();
     await text('Eroare localizare').waitFor();

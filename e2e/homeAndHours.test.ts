@@ -188,7 +188,7 @@ test('a check-in that the server refuses is explained, and once the office has s
 
   await part('rhythm-card').click();
   await press('Deschide clarificările');
-  await part('review-card').getByText('Firma are deja o tură a ta fără ieșire.').first().waitFor();
+  await part('review-card').getByText('Firma are deja o tură a ta fără ora plecării.').first().waitFor();
 
   office.withdrawEntry({ entryId: forgotten._id });
   await phone.passUntil(async () => {

@@ -109,6 +109,6 @@ export function resolveMapStatus(facts: MapStatusFacts, time: StatusClock): Site
     return verifying(title, startsAlone ? copy('Pontajul pornește singur') : null);
   }
   const sublabel = nearestName ? copy('Cel mai aproape: {{site}}', { site: nearestName }) : null;
-  const title = copy(startsAlone ? 'Te pontăm când ajungi la lucru' : 'Nu ești la un loc de muncă');
+  const title = copy(startsAlone ? 'Te pontăm când ajungi la lucru' : 'Nu ești în zona de lucru');
   return { kind: 'outside', title, sublabel };
 }

@@ -76,8 +76,8 @@ export const attendanceTexts = {
   'Setari pontaj actualizate': 'Attendance settings updated',
   'Mod: {{mode}}': 'Mode: {{mode}}',
   'De acum te pontezi manual': 'From now on you check in by hand',
-  'De la următorul pontaj deschide tu Pontaj și apasă, când vii și când pleci.':
-    'From your next check-in on, open Attendance and press the button yourself, when you come and when you leave.',
+  'Data viitoare când ajungi la lucru, apasă tu butonul din Pontaj. Apasă-l și când pleci.':
+    'The next time you arrive at work, press the button in Time clock yourself. Press it when you leave, too.',
   'Pontaj blocat: oră incorectă': 'Attendance blocked: wrong time',
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',
@@ -118,10 +118,10 @@ export const attendanceTexts = {
     'Storage on this phone is in protected mode. The checkout cannot be saved for syncing.',
   'Check-in în curs de procesare': 'Check-in in progress',
   'Checkout în curs...': 'Checkout in progress...',
-  'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.':
-    'The shift stayed open for too long. The office will enter when you left. You can check in again.',
-  'Ora telefonului a fost schimbată în timpul turei. Biroul îi trece orele. Te poți ponta din nou.':
-    'The time on this phone was changed during the shift. The office will enter its hours. You can check in again.',
+  'Tura a rămas deschisă prea mult. Firma completează ora la care ai plecat. Te poți ponta din nou.':
+    'The shift stayed open for too long. Your company will enter when you left. You can check in again.',
+  'Ora telefonului a fost schimbată în timpul turei. Firma completează orele turei. Te poți ponta din nou.':
+    'The time on this phone was changed during the shift. Your company will enter its hours. You can check in again.',
   'Ești deja pontat. Fă check-out mai întâi.': 'You are already checked in. Check out first.',
   'Nu ești pontat': 'You are not checked in',
   'OfflineV2 este activ dar indisponibil local. Reporniți aplicația pentru a reinițializa baza locală.':

@@ -25,7 +25,7 @@ export const hoursTexts = {
   'În verificare': 'Under review',
   'confirmarea operației a fost primită': 'the operation was confirmed',
   'diferență între telefon și server · în verificare': 'phone and server differ · under review',
-  'firma are alte ore decât telefonul': 'the company has other hours than the phone',
+  'firma are alte ore decât telefonul': 'the company’s hours differ from the phone’s',
   'salvat pe telefon · confirmare în așteptare': 'saved on your phone · awaiting confirmation',
   'date primite de la server': 'received from the server',
   'plecare necunoscută': 'departure unknown',
@@ -50,8 +50,8 @@ export const hoursTexts = {
   'ÎN VERIFICARE': 'UNDER REVIEW',
   'Aprobarea orelor nu înseamnă că salariul a fost deja plătit.':
     'Approved hours do not mean that you have already been paid.',
-  'Orele de trimis ({{hours}}) se adaugă când ajung la firmă.':
-    'Hours still to send ({{hours}}) are added once your company has them.',
+  'Orele netrimise ({{hours}}) se adaugă aici după ce le primește firma.':
+    'Hours not sent yet ({{hours}}) are added here once your company has them.',
   'ZILELE TALE': 'YOUR DAYS',
   AZI: 'TODAY',
   Proiect: 'Project',
@@ -180,15 +180,14 @@ export const hoursTexts = {
   'Se poate retrimite': 'Can be resent',
   'Are nevoie de ajutor': 'Needs help',
   'Timp necunoscut': 'Time unknown',
-  'anulat de firmă': 'cancelled by your company',
-  'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.':
-    'Your company already has a shift of yours with no check-out. It closes that one, then this time entry goes in too.',
+  'Firma are deja o tură a ta fără ora plecării. După ce firma o încheie, se adaugă și acest pontaj.':
+    'Your company already has a shift of yours with no check-out. Once your company has closed that one, this time entry is added too.',
   'Sesiunea a expirat între timp — intră din nou în cont și retrimite.':
     'Your session has expired in the meantime — sign in again and resend.',
   'Nu a ajuns la server din cauza conexiunii — retrimite când ai internet.':
     'It did not reach the server because of the connection — resend when you are online.',
   'Această înregistrare are nevoie de o verificare.': 'This record needs a review.',
-  'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o treacă.':
+  'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o completeze.':
     'We do not know when you left. Tell your supervisor the time, so that it can be entered.',
   'Orele tale: salvate pe telefon ✓ → se retrimit la server → le vezi în Ore':
     'Your hours: saved on your phone ✓ → resent to the server → shown in Hours',

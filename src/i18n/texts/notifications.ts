@@ -17,14 +17,14 @@ export const notificationTexts = {
   zile: 'days',
 
   'Pontajul așteaptă verificarea firmei': 'Your company has to check your attendance',
-  'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj. Până atunci rămâne salvat pe telefon.':
-    'Your company already has a shift of yours that was never ended. It closes that one, and then this attendance goes in too. Until then it stays saved on your phone.',
-  'Pontajul tău s-a încheiat': 'Your attendance has ended',
+  'Firma are deja o tură a ta fără ora plecării. După ce firma o încheie, se adaugă și acest pontaj. Până atunci, el rămâne salvat pe telefon.':
+    'Your company already has a shift of yours that was never ended. Once your company has closed that one, this time entry is added too. Until then it stays saved on your phone.',
+  'Tura ta s-a încheiat': 'Your shift has ended',
   'Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.':
     'You checked out at the kiosk or on another phone. If you are still at work, check in again.',
-  'Firma ți-a încheiat pontajul': 'Your company has ended your attendance',
-  'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.':
-    'You did not press “I have finished”, so your company entered when you left. If you are still at work, check in again.',
+  'Firma ți-a încheiat tura': 'Your company has ended your shift',
+  'Nu ai apăsat „Am terminat”, așa că firma a completat ora plecării. Dacă ești încă la lucru, pontează-te din nou.':
+    'You did not press “Am terminat”, so your company entered when you left. If you are still at work, check in again.',
   'Pontajul e salvat pe telefon. Firma îl verifică înainte să intre în pontaj.':
     'Your attendance is saved on your phone. Your company checks it before it counts.',
   'Pontajul e salvat pe telefon și așteaptă verificarea firmei.':

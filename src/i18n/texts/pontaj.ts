@@ -36,7 +36,7 @@ export const pontajTexts = {
   'Pontajul pornește singur': 'Attendance starts automatically',
   'Cel mai aproape: {{site}}': 'Nearest: {{site}}',
   'Te pontăm când ajungi la lucru': 'We check you in when you arrive at work',
-  'Nu ești la un loc de muncă': 'You are not at a worksite',
+  'Nu ești în zona de lucru': 'You are not in the work area',
   'Pregătim harta de pontaj': 'Preparing the attendance map',
   'Activează locația': 'Turn on location',
   'Ca să vezi zona ta pe hartă și să te pontăm corect': 'To see your area on the map and check you in correctly',
@@ -205,8 +205,8 @@ export const pontajTexts = {
     'Your time entry was recorded and sent to your supervisor for approval.',
   'Eroare pontaj': 'Attendance error',
   'Nu s-a putut înregistra pontajul': 'The time entry could not be recorded',
-  'Ai un pontaj început la alt loc de muncă. Încheie-l mai întâi.':
-    'You are still checked in at another worksite. Check out there first.',
+  'Ești încă în tură în altă parte. Încheie mai întâi tura aceea.':
+    'You are still on shift somewhere else. End that shift first.',
   'Telefonul verifică încă acțiunea dinainte. Încearcă din nou peste câteva secunde.':
     'Your phone is still checking your last action. Try again in a few seconds.',
   'Pontajul nu a putut fi finalizat sau starea locală este necunoscută. Verifică lista de pontaje și încearcă reîmprospătarea.':
@@ -232,7 +232,7 @@ export const pontajTexts = {
   'Pontaj salvat pentru verificare': 'Time entry saved for review',
   'Pontajul fără GPS a fost salvat local și necesită verificarea responsabilului.':
     "The check-in without GPS was saved locally and needs your supervisor's review.",
-  'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.':
+  'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât timp făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.':
     'Your check-in at {{time}} ({{site}}) was not saved: the phone closed the app while you were taking the photo. If you are working now, check in again. Your supervisor can verify when you came.',
   'Pontaj neconfirmat': 'Time entry not confirmed',
   'Verifică istoricul înainte de a încerca din nou.': 'Check your history before trying again.',

@@ -17,9 +17,10 @@ export function primaryLabel({ operation }: Partial<AttendanceReviewItem>): stri
 export function humanizeReason({ reasonCode = '', reasonMessage }: Partial<AttendanceReviewItem>): string {
   const reason = (reasonMessage || reasonCode).toLowerCase();
   if (OPEN_SHIFT_CODES.includes(reasonCode) || /multiple open|open server attendance entry/.test(reason)) {
-    return 'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj.';
+    return 'Firma are deja o tură a ta fără ora plecării. După ce firma o încheie, se adaugă și acest pontaj.';
   }
-  if (reasonCode === 'departure_unknown') return 'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o treacă.';
+  if (reasonCode === 'departure_unknown')
+    return 'Nu știm când ai plecat. Spune-i responsabilului ora, ca să o completeze.';
   if (reason.includes('session') && /expired|invalid/.test(reason)) {
     return 'Sesiunea a expirat între timp — intră din nou în cont și retrimite.';
   }

@@ -90,8 +90,8 @@ function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: 
   const { copy } = useMobileCopy();
   const { timeLabel, hoursLabel } = describeRecentEntry(entry, now);
   const transport = isOfPhone ? describeEntryTransport(entry) : null;
-  const refusal = isRefused ? 'anulat de firmă' : areHoursRefused(entry) && 'Respins';
-  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (refusal ? ` · ${copy(refusal)}` : '');
+  const isRejected = isRefused || areHoursRefused(entry);
+  const source = copy(isOfPhone ? 'Telefon' : 'Server') + (isRejected ? ` · ${copy('Respins')}` : '');
   const spoken = [source, timeLabel, hoursLabel, transport && copy(transport.label)].filter(Boolean).join('. ');
   return (
     <View accessible accessibilityLabel={spoken} role="group" style={layout.row}>
@@ -101,11 +101,13 @@ function CalendarInterval({ entry, now, isOfPhone = false, isRefused = false }: 
         <FontScaleText style={look.label}>{timeLabel}</FontScaleText>
       </View>
       <FontScaleText style={type.strong}>{hoursLabel}</FontScaleText>
-      {refusal && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
-      {!refusal && transport?.confirmed === false && (
+      {isRejected && <Icon name="close-circle-outline" size={20} color={TONES.neutral.base} />}
+      {!isRejected && transport?.confirmed === false && (
         <Icon name="cloud-upload-outline" size={20} color={TONES.amber.base} />
       )}
-      {!refusal && transport?.confirmed !== false && <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />}
+      {!isRejected && transport?.confirmed !== false && (
+        <Icon name="checkmark-done" size={20} color={GN_ACCENTS.lime} />
+      )}
     </View>
   );
 }

@@ -37,8 +37,8 @@ test.each<[AttendanceHistoryRow[], Partial<Connection>, string | null]>([
 });
 
 test.each<[string, Partial<AttendanceHistoryRow> | null, boolean, string]>([
-  ['a visit that the office has withdrawn', { isWithdrawn: true }, true, 'anulat de firmă'],
-  ['one that it has refused after a review', { syncState: 'resolved_by_review' }, true, 'anulat de firmă'],
+  ['a visit that the office has withdrawn', { isWithdrawn: true }, true, 'Respins'],
+  ['one that it has refused after a review', { syncState: 'resolved_by_review' }, true, 'Respins'],
   ['one that it has confirmed, while its list cannot be read', {}, false, 'Primit pe server'],
   ['a day of which nobody knows a visit', null, true, 'Fără înregistrări primite'],
   ['a day of which nothing could be read', null, false, 'Istoric server neactualizat'],

@@ -27,7 +27,7 @@ export function transportLabel(day: WorkerCalendarDay): string {
   // Without a network the server's list is missing, but not what it has confirmed.
   if (day.serverEntries.length > 0 || standing.some(({ syncState }) => syncState === 'synced'))
     return 'Primit pe server';
-  if (standing.length < day.localEntries.length) return 'anulat de firmă';
+  if (standing.length < day.localEntries.length) return 'Respins';
   return day.serverComplete ? 'Fără înregistrări primite' : 'Istoric server neactualizat';
 }
 

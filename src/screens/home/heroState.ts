@@ -89,7 +89,7 @@ function captionOf(phase: Phase, input: HeroInput): string {
     // After a break the attendance screen counts anew.
     if (!hasEarlierVisits) return copy('din {{time}}', { time });
     // At half past midnight "from 02:41" is an hour to come.
-    return copy(dayKey === today ? 'total azi · din {{time}}' : 'total ieri · din {{time}}', { time });
+    return copy(dayKey === today ? 'în total azi · de la {{time}}' : 'în total · de ieri, {{time}}', { time });
   }
   if (phase !== 'ended')
     return copy(visitsOfShift(input).some(areHoursRefused) ? 'ore respinse de firmă' : 'azi · nicio tură încă');

@@ -43,10 +43,10 @@ test.each([
   [hero({}, { available: false, state: 'loading' }), ['LIBER', '0 min', 'azi · nicio tură încă', null, null]],
   [hero({ todayHours: 6.25 }), ['ZI ÎNCHEIATĂ', '6h 15m', 'azi · 07:00–13:15', '6h 15m / 8h', null]],
   [hero({ ...onShift, todayHours: 8 }), ['ÎN TURĂ · ȘCOALA 3', '8h 0m', 'din 07:00', '8h de program', null]],
-  [hero(onSecondVisit), ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'total azi · din 07:00', '5h 0m / 8h', null]],
+  [hero(onSecondVisit), ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'în total azi · de la 07:00', '5h 0m / 8h', null]],
   [
     hero({ ...onSecondVisit, dayKey: '2026-06-09', workedFrom: at(-21) }),
-    ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'total ieri · din 03:00', '5h 0m / 8h', null],
+    ['ÎN TURĂ · ȘCOALA 3', '5h 0m', 'în total · de ieri, 03:00', '5h 0m / 8h', null],
   ],
   [hero(night), ['ZI ÎNCHEIATĂ', '8h 0m', 'ieri · 22:00–06:00', '8h de program', null]],
   [hero({ todayHours: 9.5 }), ['ZI ÎNCHEIATĂ', '9h 30m', 'azi · 07:00–13:15', '8h de program', '+1h 30m suplimentar']],

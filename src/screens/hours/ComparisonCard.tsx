@@ -31,7 +31,9 @@ export function ComparisonCard({ workedHours, payableHours, toSend }: MonthPay &
       </View>
       {toSend > 0 && (
         <FontScaleText style={look.note}>
-          {copy('Orele de trimis ({{hours}}) se adaugă când ajung la firmă.', { hours: formatHoursMinutes(toSend) })}
+          {copy('Orele netrimise ({{hours}}) se adaugă aici după ce le primește firma.', {
+            hours: formatHoursMinutes(toSend),
+          })}
         </FontScaleText>
       )}
       <View style={look.rule} />

@@ -24,7 +24,7 @@ const SOURCE_LABELS = new Map<unknown, string>([
 ]);
 
 function approvalOf(entry: DisplayTimeEntry): Omit<DetailLine, 'label'> {
-  if (entry.isRefused) return { value: copy('anulat de firmă') };
+  if (entry.isRefused) return { value: copy('Respins') };
   const badge = approvalBadge(entry);
   if (!badge) return { value: copy('încă neverificat') };
   const decidedAt = finiteOrNull(entry.approvedAt) ?? finiteOrNull(entry.rejectedAt);

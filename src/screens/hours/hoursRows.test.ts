@@ -121,14 +121,9 @@ test.each<[DisplayTimeEntry, string | undefined, string, string]>([
     '2h 0m',
     CONFIRMED,
   ],
-  [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), 'anulat de firmă', '—', CONFIRMED],
-  [local(phoneRow(DAY, 8, null, { isWithdrawn: true })), 'anulat de firmă', '—', CONFIRMED],
-  [
-    local(phoneRow(DAY, 8, null, { isWithdrawn: true, operationalState: 'interrupted' })),
-    'anulat de firmă',
-    '—',
-    CONFIRMED,
-  ],
+  [local(phoneRow(DAY, 8, 2, { syncState: 'resolved_by_review' })), 'Respins', '—', CONFIRMED],
+  [local(phoneRow(DAY, 8, null, { isWithdrawn: true })), 'Respins', '—', CONFIRMED],
+  [local(phoneRow(DAY, 8, null, { isWithdrawn: true, operationalState: 'interrupted' })), 'Respins', '—', CONFIRMED],
   [serverEntry(DAY, 8, 0, { payrollStatus: 'locked_paid', approvalStatus: 'rejected' }), 'Plătit', '0 min', SERVED],
   [serverEntry(DAY, 8, 2, { approvalStatus: 'confirmed', hoursWorked: -1 }), 'Aprobat', '—', SERVED],
   [

@@ -69,7 +69,7 @@ export function entryBadge(
   isOpen: boolean,
   isStaleOpen = false,
 ): { label: string; tone: ToneName } | null {
-  if (entry.isRefused) return { label: 'anulat de firmă', tone: 'neutral' };
+  if (entry.isRefused) return { label: 'Respins', tone: 'neutral' };
   if (entry.operationalState === 'interrupted') return { label: 'plecare neclarificată', tone: 'ink' };
   if (isOpen) return isStaleOpen ? { label: 'fără ieșire', tone: 'amber' } : { label: 'ÎN TURĂ', tone: 'green' };
   if (entry.__local && entry.needsReview === true) return { label: 'de clarificat', tone: 'amber' };

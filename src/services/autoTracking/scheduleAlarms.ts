@@ -130,7 +130,7 @@ async function correctAlarms(before: MaybeSchedule, after: MaybeSchedule): Promi
       data: { day: today },
       ...(shift
         ? tellShift(shift, startsAloneNow(), when)
-        : { title: `${when} nu lucrezi`, body: `Biroul ți-a schimbat programul. ${when} ești liber.` }),
+        : { title: `${when} nu lucrezi`, body: `Firma ți-a schimbat programul. ${when} ești liber.` }),
     });
   }
 }

@@ -40,7 +40,7 @@ test('the worker hears of held attendance inside the application and outside', a
   const held = { recordId: 'entry', outboxId: 'outbox', operationId: 'op', reasonCode: 'multiple_open_entries' };
   await new OfflineSyncService().notifyOfflineV2NeedsReview(held);
   const { title, body, toast } = heldAttendanceNotice(held.reasonCode);
-  expect(body).toContain('Firma are deja o tură a ta fără ieșire.');
+  expect(body).toContain('Firma are deja o tură a ta fără ora plecării.');
   expect(heldAttendanceNotice('max_retries_exceeded').body).toContain('Firma îl verifică');
   expect(toasts).toEqual([toast]);
   expect(phone.notifications.state().shown).toMatchObject([

@@ -23,7 +23,7 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
     title: copy('Pontajul așteaptă verificarea firmei'),
     body: EARLIER_VISIT_OPEN.includes(reasonCode)
       ? copy(
-          'Firma are deja o tură a ta fără ieșire. O închide, apoi intră și acest pontaj. Până atunci rămâne salvat pe telefon.',
+          'Firma are deja o tură a ta fără ora plecării. După ce firma o încheie, se adaugă și acest pontaj. Până atunci, el rămâne salvat pe telefon.',
         )
       : copy('Pontajul e salvat pe telefon. Firma îl verifică înainte să intre în pontaj.'),
     toast: copy('Pontajul e salvat pe telefon și așteaptă verificarea firmei.'),
@@ -55,15 +55,15 @@ export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<
 /** Whoever is still there would else lose what he works from now on. */
 export function notifyVisitEndedByOffice(): Promise<void> {
   const body = copy(
-    'Nu ai apăsat „Am terminat”, așa că firma a trecut ora plecării. Dacă ești încă la lucru, pontează-te din nou.',
+    'Nu ai apăsat „Am terminat”, așa că firma a completat ora plecării. Dacă ești încă la lucru, pontează-te din nou.',
   );
-  return tellWorker('attendance_ended_by_office', { title: copy('Firma ți-a încheiat pontajul'), body, toast: body });
+  return tellWorker('attendance_ended_by_office', { title: copy('Firma ți-a încheiat tura'), body, toast: body });
 }
 
 /** It may hear so hours later, and he may be back since. */
 export function notifyVisitLeftElsewhere(): Promise<void> {
   const body = copy('Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.');
-  return tellWorker('attendance_left_elsewhere', { title: copy('Pontajul tău s-a încheiat'), body, toast: body });
+  return tellWorker('attendance_left_elsewhere', { title: copy('Tura ta s-a încheiat'), body, toast: body });
 }
 
 const EVENT_TIMES: Readonly<Record<string, string>> = {

@@ -11,7 +11,7 @@ const CHANGED = 'Starea pontajului sau contul s-a schimbat. Verifică istoricul 
 const WORDS: Readonly<Record<string, string>> = {
   restore_hold: RESTORE_HOLD_MESSAGE,
   recovery_hold: RESTORE_HOLD_MESSAGE,
-  session_already_open: 'Ai un pontaj început la alt loc de muncă. Încheie-l mai întâi.',
+  session_already_open: 'Ești încă în tură în altă parte. Încheie mai întâi tura aceea.',
   no_active_session: 'Nu ești pontat',
   native_manual_action_in_progress: 'Telefonul verifică încă acțiunea dinainte. Încearcă din nou peste câteva secunde.',
   stale_auth_worker_mismatch: CHANGED,

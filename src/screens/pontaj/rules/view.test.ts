@@ -79,8 +79,8 @@ test.each<[Partial<ViewFacts>, string]>([
   [{ fix: away, projection: { trackingEnabled: true } }, 'Te pontăm când ajungi la lucru: Cel mai aproape: Casa'],
   [{ mode: 'manual' }, 'Ești la Casa: null'],
   [{ health: { ...health, reasonCodes: ['permission_background_missing'] } }, 'Ești la Casa: null'],
-  [{ mode: 'manual', fix: away }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
-  [{ fix: away, projection: {} }, 'Nu ești la un loc de muncă: Cel mai aproape: Casa'],
+  [{ mode: 'manual', fix: away }, 'Nu ești în zona de lucru: Cel mai aproape: Casa'],
+  [{ fix: away, projection: {} }, 'Nu ești în zona de lucru: Cel mai aproape: Casa'],
 ])('the line over the map for %j', (change, line) => {
   const { title, sublabel } = resolveMapStatus(view(change).status, { now: NOW, sinceReadMs: 2000 });
   expect(`${title}: ${sublabel}`).toBe(line);

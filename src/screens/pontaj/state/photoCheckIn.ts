@@ -105,7 +105,7 @@ async function askAbout(session: CompleteSession, { at, projectId, projectName }
   const answer = await alertService.show({
     title: 'Pontaj neconfirmat',
     message: copy(
-      'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
+      'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât timp făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
       { time, site },
     ),
     buttons: ['Închide', 'Cere verificare'],
@@ -116,7 +116,7 @@ async function askAbout(session: CompleteSession, { at, projectId, projectName }
     date: at,
     claimedCheckIn: at,
     claimedProjectId: projectId,
-    message: `Am început pontajul cu poză la ${time}, pe ${site}, iar telefonul a închis aplicația înainte să fie salvat.`,
+    message: `Am început tura cu poză la ${time}, la ${site}, iar telefonul a închis aplicația înainte să fie salvată.`,
   };
   const item = await pendingSubmissionsService.enqueue('dispute', dispute, { companyId, workerId });
   void sendAtOnce(item);

@@ -85,7 +85,7 @@ function tellIfByHand(mode: PontajMode, before: PontajMode): void {
   const isByHand = (one: PontajMode) => MODES[one].seamless === 'manual';
   if (appState.current() === 'active' || !isByHand(mode) || isByHand(before)) return;
   const title = copy('De acum te pontezi manual');
-  const body = copy('De la următorul pontaj deschide tu Pontaj și apasă, când vii și când pleci.');
+  const body = copy('Data viitoare când ajungi la lucru, apasă tu butonul din Pontaj. Apasă-l și când pleci.');
   void sendNotice({ title, body, data: { type: 'pontaj_mode_notice' } });
 }
 

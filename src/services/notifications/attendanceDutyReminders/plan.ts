@@ -17,7 +17,7 @@ import { DUTY_BOUNDARY_TYPE } from '../kinds';
 const leftToHimself = (phase: string, title: string) => ({
   identifier: `attendance-duty:${phase}`,
   title,
-  body: 'Pontajul tău a rămas deschis și nu se mai încheie singur. Când pleci, deschide Pontaj și alege „Am terminat”.',
+  body: 'Tura ta a rămas deschisă și nu se mai încheie singură. Când pleci, deschide Pontaj și alege „Am terminat”.',
   sound: true,
   data: { phase },
 });

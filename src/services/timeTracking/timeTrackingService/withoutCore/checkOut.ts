@@ -20,9 +20,10 @@ import type { ActiveSession, CheckOutOptions, CheckOutResult } from '../types';
 import { FORGOTTEN } from './ledger';
 import { type Ending, FOREIGN_SESSION, MISSING_COMPANY, type Refusal, toEntry, versionRefusal } from './recording';
 
-const LEFT_TO_OFFICE = 'Tura a rămas deschisă prea mult. Biroul îi trece ora plecării. Te poți ponta din nou.';
+const LEFT_TO_OFFICE =
+  'Tura a rămas deschisă prea mult. Firma completează ora la care ai plecat. Te poți ponta din nou.';
 const CLOCK_WAS_AHEAD =
-  'Ora telefonului a fost schimbată în timpul turei. Biroul îi trece orele. Te poți ponta din nou.';
+  'Ora telefonului a fost schimbată în timpul turei. Firma completează orele turei. Te poți ponta din nou.';
 
 const refuse = (refusal: Refusal): CheckOutResult => ({ success: false, ...refusal });
 
