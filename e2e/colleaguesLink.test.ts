@@ -36,7 +36,7 @@ test('opened in mid-shift asks first and names the visit; a no leaves the visit 
   // Also where the link itself starts the application.
   await phone.kill();
   await phone.openLink(link);
-  await button('Schimbă contul pe Andrei Dumitru').click();
+  await button('Treci la contul: Andrei Dumitru').click();
   await part('tracking-consent-screen').waitFor();
 });
 

@@ -118,7 +118,7 @@ test('whoever leaves the firm is signed out once the office has his last departu
   phone.control.network.disconnect();
   await question.getByRole('button', { name: 'Am terminat' }).click();
   const leftAt = phone.control.time.now();
-  await question.getByText(/^Plecarea e salvată pe telefon, dar nu a ajuns încă la birou/).waitFor();
+  await question.getByText(/^Plecarea e salvată pe telefon, dar firma nu a primit-o încă/).waitFor();
   expect(await part('login-screen').count()).toBe(0);
 
   phone.control.network.connect();

@@ -85,7 +85,7 @@ test('a dispute that the server refuses at once is told as refused, and stays to
   mutation.mockRejectedValue(Object.assign(new Error('Uncaught'), { data: { code: 'dispute_day_closed' } }));
   await fillIn();
   await press('Trimite contestația');
-  await screen.findByText(/^Serverul a refuzat contestația/, {}, PATIENCE);
+  await screen.findByText(/^Contestația nu a ajuns la firmă/, {}, PATIENCE);
   expect((await waiting()).map(queue.wasRefused)).toEqual([true]);
 });
 

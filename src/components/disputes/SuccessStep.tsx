@@ -20,7 +20,7 @@ const OUTCOMES = {
   },
   refused: {
     look: { ion: 'alert-circle-outline', tone: 'red' },
-    text: 'Serverul a refuzat contestația. Tot ce ai scris e la Contestații, de unde o poți corecta.',
+    text: 'Contestația nu a ajuns la firmă: ceva din ea nu a fost acceptat la trimitere. O găsești la Contestații: corecteaz-o și trimite-o din nou.',
   },
 } as const;
 

@@ -31,7 +31,7 @@ test('what was begun on another day stays on the phone when its worker says that
   const now = officeTime.now();
   await enteredDrafts.save(defect, { value, meant: { ...NOWHERE, at: officeTime.told(now - 2 * 86_400_000) } });
   render(<Defect />);
-  const link = await screen.findByText('E de azi');
+  const link = await screen.findByText('Schimbă la azi');
   // As React hands it over: it can't be stored.
   const press: Record<string, unknown> = {};
   press.target = press;
@@ -46,7 +46,7 @@ test('what was begun before its machine was moved names its site, with one tap t
   await enteredDrafts.save(defect, { value, meant: { projectId: 'bloc', taskId: null, at: officeTime.now() } });
   render(<Defect site="pod" />);
   await screen.findByText('Bloc Titan');
-  await act(async () => void fireEvent.press(screen.getByText('E de pe șantierul nou')));
+  await act(async () => void fireEvent.press(screen.getByText('Schimbă la șantierul nou')));
   expect(screen.queryByText('Bloc Titan')).toBeNull();
   expect(await enteredDrafts.load(defect)).toMatchObject({ value, meant: { projectId: 'pod' } });
 });

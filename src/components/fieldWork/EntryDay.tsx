@@ -36,14 +36,14 @@ export function MeantDay({ meant, site, earlierDay, onToday }: EntryDayProps & {
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;
   if (!meant || !(earlierDay || meant.corrects || earlierSite)) return null;
   const day = formatRomaniaDay(earlierDay ?? toRomaniaDateKey(meant.at));
-  const ofToday = earlierDay ? 'E de azi' : 'E de pe șantierul nou';
+  const ofToday = earlierDay ? 'Schimbă la azi' : 'Schimbă la șantierul nou';
   return (
     <Banner
       icon="calendar-outline"
       text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : 'Pentru {{day}}', { day })}
     >
       {earlierSite && <FontScaleText style={type.strong}>{nameOfSite(earlierSite)}</FontScaleText>}
-      <TextLink label={copy(meant.corrects ? 'E alta, de azi' : ofToday)} onPress={() => onToday()} />
+      <TextLink label={copy(meant.corrects ? 'E o înregistrare nouă, de azi' : ofToday)} onPress={() => onToday()} />
     </Banner>
   );
 }

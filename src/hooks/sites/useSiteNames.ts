@@ -10,5 +10,5 @@ export function useSiteNames(): (id: string) => string {
   const owner = useSessionOwner();
   const key = JSON.stringify([owner.companyId, owner.workerId]);
   const { answer = NONE } = useRead(key, () => readSiteNames(owner), { follow: onSiteNamesKept });
-  return (id) => answer[id] ?? copy('Șantierul de atunci');
+  return (id) => answer[id] ?? copy('Șantierul din ziua aceea');
 }

@@ -120,7 +120,7 @@ export const conversationTexts = {
   'Continuă înregistrarea': 'Go on recording',
   'Da, renunț': 'Yes, give it up',
   'Fă din nou fotografia cerută': 'Take the requested photo again',
-  'Telefonul a închis aplicația cât o făceai, așa că nu se știe sigur când și unde ai făcut-o. Nu a fost trimisă.':
+  'Telefonul a închis aplicația cât timp o făceai, așa că nu se știe sigur când și unde ai făcut-o. Nu a fost trimisă.':
     'Your phone closed the application while you were taking it, so nobody can be sure when and where you took it. It was not sent.',
   'Prima pagină': 'First page',
   Problemă: 'Problem',

@@ -1,13 +1,11 @@
 export const disputeTexts = {
-  'Serverul a refuzat contestația. Tot ce ai scris e la Contestații, de unde o poți corecta.':
-    'The server has refused the dispute. All that you wrote is under Disputes, where you can correct it.',
+  'Contestația nu a ajuns la firmă: ceva din ea nu a fost acceptat la trimitere. O găsești la Contestații: corecteaz-o și trimite-o din nou.':
+    'The dispute has not reached your company: something in it was not accepted when it was sent. You find it under Disputes: correct it and send it again.',
   'Sesiunea a expirat. Cererile salvate pe telefon nu se pierd.':
     'Your session has expired. Requests saved on your phone are not lost.',
   'Raportează o problemă': 'Report a problem',
   'Alege ziua și spune-ne ce trebuie verificat.': 'Choose the day and tell us what needs checking.',
   'Pentru ce zi?': 'For which day?',
-  'Corectează contestația pentru {{day}}': 'Correct the dispute about {{day}}',
-  'Contestația nu a fost ștearsă. Încearcă din nou.': 'The dispute was not deleted. Try again.',
   Azi: 'Today',
   'Altă zi (AAAA-LL-ZZ)': 'Another day (YYYY-MM-DD)',
   'Altă zi de contestat': 'Another day to dispute',
@@ -81,8 +79,8 @@ export const disputeTexts = {
   'Ai un pontaj de corectat?': 'Does a record need correcting?',
   'Nu ai contestații trimise. Alege ziua, spune ce nu este corect, iar responsabilul îți va răspunde aici.':
     'You have not sent any disputes. Choose the day, say what is wrong, and your manager will reply here.',
-  'Contestațiile nu pot fi verificate acum. Nu presupunem că lipsesc.':
-    'Your disputes cannot be checked right now. We do not assume that there are none.',
+  'Contestațiile nu pot fi verificate acum. Asta nu înseamnă că nu ai niciuna.':
+    'Your disputes cannot be checked right now. That does not mean that you have none.',
   'Verifică o zi': 'Check a day',
   'În lucru': 'In progress',
   Rezolvate: 'Resolved',

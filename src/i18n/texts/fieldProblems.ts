@@ -1,10 +1,10 @@
 export const fieldProblemTexts = {
-  'Șantierul de atunci': 'The site back then',
+  'Șantierul din ziua aceea': 'The site of that day',
   'Pentru {{day}}': 'For {{day}}',
   'În locul celei refuzate, pentru {{day}}': 'In place of the refused one, for {{day}}',
-  'E de azi': 'It is today’s',
-  'E de pe șantierul nou': 'It is of the new site',
-  'E alta, de azi': 'It is another one, of today',
+  'Schimbă la azi': 'Change to today',
+  'Schimbă la șantierul nou': 'Change to the new site',
+  'E o înregistrare nouă, de azi': 'This is a new entry, for today',
 
   'Titlu scurt': 'Short title',
   'Ex: Lipsă protecție la gol': 'E.g. No guard at an opening',

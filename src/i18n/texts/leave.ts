@@ -12,12 +12,11 @@ export const leaveTexts = {
   'Se verifică soldul înregistrat…': 'Checking the recorded balance…',
   'Soldul de concediu apare când revine internetul.': 'Your leave balance appears when the internet is back.',
   'Cererile și soldul nu pot fi verificate acum. Nu presupunem că lipsesc sau că au fost aprobate.':
-    'Your requests and balance cannot be checked right now. We do not assume that they are missing or approved.',
+    'Your requests and balance cannot be checked right now. That does not mean that they are missing or approved.',
 
   'Așteaptă trimiterea, nu sunt încă aprobate.': 'Waiting to be sent, not approved yet.',
   'În locul celei refuzate': 'In place of the refused one',
   'Reîncearcă trimiterea': 'Retry sending',
-  'Cererea nu a fost ștearsă. Încearcă din nou.': 'The request was not deleted. Try again.',
   'Cererile salvate pe telefon nu pot fi citite momentan.':
     'The requests saved on your phone cannot be read right now.',
   'Se verifică cererile salvate…': 'Checking saved requests…',

@@ -88,7 +88,7 @@ export const materialTexts = {
   'Ce ai primit efectiv?': 'What did you actually receive?',
   'Scrie cât ai primit în total pentru fiecare articol, inclusiv primirile deja confirmate. Poți confirma și o primire parțială; restul rămâne de rezolvat.':
     'Write how much you received in total of each item, including receipts already confirmed. You can also confirm a partial receipt; the rest stays open.',
-  'Înainte: {{amount}}.': 'Before: {{amount}}.',
+  'Înainte, rămăsese de primit: {{amount}}.': 'Before, this was still to arrive: {{amount}}.',
   'Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.':
     'A confirmation is under way. We retry exactly the same quantities until the server answers.',
   '(livrat: {{quantity}})': '(delivered: {{quantity}})',
@@ -182,7 +182,7 @@ export const materialTexts = {
   'Nu putem încărca cererile acum': 'We cannot load the requests now',
   'Încearcă din nou. Cererile salvate pe telefon rămân aici.': 'Try again. Requests saved on the phone stay here.',
   'Intră în cont': 'Sign in',
-  'Fără internet. Cererile și livrările de la birou apar când revine conexiunea.':
+  'Fără internet. Cererile și livrările apar când revine conexiunea.':
     'No internet. Requests and deliveries appear when the connection returns.',
   'Fără internet. Istoricul afișat nu este actualizat; confirmarea primirii așteaptă conexiunea.':
     'No internet. The history shown is not up to date; confirming a receipt waits for the connection.',

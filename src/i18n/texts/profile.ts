@@ -66,10 +66,10 @@ export const profileTexts = {
   'Scrie email': 'Send email',
   'Ies din cont': 'Sign out',
   'Ieși din cont?': 'Sign out?',
-  'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la birou și te scoate din cont. Altfel tura merge mai departe.':
-    'You are still checked in at {{site}}, since {{time}}. “I have finished” ends the shift, sends it to the office and signs you out. Otherwise the shift goes on.',
-  'Plecarea e salvată pe telefon, dar nu a ajuns încă la birou. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.':
-    'Your departure is saved on this phone, but has not reached the office yet. If you are leaving the company, wait until you are online and it is sent.',
+  'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la firmă și te scoate din cont. Altfel tura merge mai departe.':
+    'You are still checked in at {{site}}, since {{time}}. “I have finished” ends the shift, sends it to your company and signs you out. Otherwise the shift goes on.',
+  'Plecarea e salvată pe telefon, dar firma nu a primit-o încă. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.':
+    'Your departure is saved on this phone, but your company does not have it yet. If you are leaving the company, wait until you are online and it is sent.',
   'Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.':
     'Unsynced attendance stays saved on your phone and is sent the next time you sign in.',
 

@@ -1,7 +1,7 @@
 export const qaScenarioTexts = {
   'Rulezi testul „{{name}}”?': 'Run the test “{{name}}”?',
-  'Un link cere acest test. Îți poate schimba pontajul, acordul sau șantierele de pe telefon. Continuă doar dacă tu l-ai deschis.':
-    'A link asks for this test. It can change your attendance, your consent or the sites on this phone. Go on only if you opened it yourself.',
+  'Un link cere acest test. Îți poate schimba pontajul, acordul sau șantierele de pe telefon. Continuă doar dacă știi ce test este și de ce îl rulezi.':
+    'A link asks for this test. It can change your attendance, your consent or the sites on this phone. Go on only if you know which test it is and why you run it.',
   'Nu rula': 'Do not run',
   Rulează: 'Run',
   'Check-in manual': 'Manual check-in',

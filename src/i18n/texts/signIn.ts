@@ -20,12 +20,12 @@ export const signInTexts = {
 
   'Ești încă pontat la {{site}}, din {{time}}.': 'You are still checked in at {{site}}, since {{time}}.',
   'Am terminat': 'I have finished',
-  'O parte din pontaj nu a ajuns încă la birou. Se trimite după ce te autentifici.':
-    'Part of the attendance has not reached the office yet. It is sent once you sign in.',
-  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.':
-    'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you sign in.',
-  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce actualizezi aplicația.':
-    'You left {{site}} at {{time}}. The time is saved on this phone and reaches the office once you update the app.',
+  'O parte din pontaj nu a ajuns încă la firmă. Se trimite după ce intri în cont.':
+    'Part of the attendance has not reached your company yet. It is sent once you sign in.',
+  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la firmă după ce intri în cont.':
+    'You left {{site}} at {{time}}. The time is saved on this phone and reaches your company once you sign in.',
+  'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la firmă după ce actualizezi aplicația.':
+    'You left {{site}} at {{time}}. The time is saved on this phone and reaches your company once you update the app.',
 
   'Verificăm invitația în siguranță.': 'We are checking your invitation securely.',
   'Se autentifică…': 'Signing in…',
@@ -44,9 +44,9 @@ export const signInTexts = {
     'On shift at {{site}} since {{time}}. End the shift first, or it stays open.',
   'E încă în tură la {{site}}, din {{time}}. Dacă intri tu, telefonul nu mai vede plecarea.':
     'Still on shift at {{site}}, since {{time}}. If you sign in, the phone no longer sees the departure.',
-  'O parte din pontaj nu a ajuns la birou. Se trimite abia când intră din nou în cont pe acest telefon.':
-    'Part of the attendance has not reached the office. It is only sent at the next sign-in to the same account on this phone.',
-  'Schimbă contul pe {{name}}': 'Switch to {{name}}',
+  'Din contul folosit până acum, o parte din pontaj nu a ajuns la firmă. Se trimite abia la următoarea intrare în acel cont, pe acest telefon.':
+    'Part of the attendance of the account used until now has not reached the company. It is only sent at the next sign-in to that account on this phone.',
+  'Treci la contul: {{name}}': 'Switch to {{name}}',
   'Intru ca {{name}}': 'Sign in as {{name}}',
   'Linkul nu corespunde unei invitații active. Cel mai probabil e greșit, stricat sau nu vine de la firmă. Cere un link nou de la administrator.':
     'This link does not match an active invitation. It may be incorrect, damaged or from an invalid source. Ask your administrator for a new link.',

@@ -48,7 +48,7 @@ export const taskTexts = {
   'Pornire salvată pe telefon': 'Start saved on the phone',
   'Nu avem conexiune acum. Acțiunea va fi trimisă automat când telefonul revine online.':
     'There is no connection now. The action will be sent automatically when the phone is back online.',
-  'Se trimite automat, după pașii bifați.': 'It is sent automatically, after the steps you have ticked.',
+  'Se trimite automat.': 'It is sent automatically.',
   'Nu am putut salva pornirea nici pe telefon. Încearcă din nou.':
     'We could not save the start on the phone either. Try again.',
   'Nu am putut porni lucrarea.': "We couldn't start the task.",

@@ -29,7 +29,7 @@ const NOT_STORED = {
 const PROOF_LOST = {
   title: 'Fă din nou fotografia cerută',
   message:
-    'Telefonul a închis aplicația cât o făceai, așa că nu se știe sigur când și unde ai făcut-o. Nu a fost trimisă.',
+    'Telefonul a închis aplicația cât timp o făceai, așa că nu se știe sigur când și unde ai făcut-o. Nu a fost trimisă.',
 };
 
 /** Where a voice note or photo goes, and for whom. */

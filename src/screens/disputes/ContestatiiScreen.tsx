@@ -88,7 +88,7 @@ function DisputeList({ list }: Pick<ReturnType<typeof useDisputes>, 'list'>) {
       <>
         <Heading text={copy('A apărut o eroare')} />
         <CopyText accessibilityRole="alert" style={type.warning}>
-          Contestațiile nu pot fi verificate acum. Nu presupunem că lipsesc.
+          Contestațiile nu pot fi verificate acum. Asta nu înseamnă că nu ai niciuna.
         </CopyText>
         <Button label={copy('Încercați din nou')} onPress={list.retry} />
       </>

@@ -88,7 +88,7 @@ function Materials() {
       )}
       {screen.isCutOff && (
         <CopyText accessibilityLiveRegion="polite" style={type.muted}>
-          Fără internet. Cererile și livrările de la birou apar când revine conexiunea.
+          Fără internet. Cererile și livrările apar când revine conexiunea.
         </CopyText>
       )}
       {screen.isListMissing && <HistoryError error={null} onRetry={refreshLists} />}

@@ -403,7 +403,7 @@ describe('site deliveries', () => {
     loadDeliveries.mockResolvedValueOnce({ ...deliveries, orders: [fresh] });
     await press('Confirm ce a venit');
     await sees('Nisip · mai vin 1 mc');
-    await sees('Înainte: 3 mc.');
+    await sees('Înainte, rămăsese de primit: 3 mc.');
     expect(quantity()).toHaveProp('value', '');
     fireEvent.changeText(quantity(), '1');
     await press('Confirm ce a venit');
@@ -425,7 +425,7 @@ describe('site deliveries', () => {
       await sees(`Nisip · mai vin ${3 - quantityReceived} mc`);
       fireEvent.changeText(quantity(), '1');
     }
-    screen.getByText('Înainte: 3 mc.');
+    screen.getByText('Înainte, rămăsese de primit: 3 mc.');
   });
 
   test('an order that a colleague has received whole meanwhile cannot be confirmed again', async () => {

@@ -49,13 +49,13 @@ export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
     visit &&
     step !== 'ended' &&
     copy(
-      'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la birou și te scoate din cont. Altfel tura merge mai departe.',
+      'Ești încă pontat la {{site}}, din {{time}}. „Am terminat” încheie tura, o trimite la firmă și te scoate din cont. Altfel tura merge mai departe.',
       { site: visit.projectName, time: formatWorkerTime(visit.since) },
     );
   const unsent =
     step === 'ended' &&
     copy(
-      'Plecarea e salvată pe telefon, dar nu a ajuns încă la birou. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.',
+      'Plecarea e salvată pe telefon, dar firma nu a primit-o încă. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.',
     );
   const kept = copy('Pontajele nesincronizate rămân salvate pe telefon și se trimit la următoarea conectare.');
   return (

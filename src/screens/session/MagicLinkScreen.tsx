@@ -160,7 +160,7 @@ function TakeoverQuestion({ holder, signedIn, invited, waiting: known, onAgree }
       />
       <Button
         variant="secondary"
-        label={copy(signedIn === null ? 'Intru ca {{name}}' : 'Schimbă contul pe {{name}}', { name: invited })}
+        label={copy(signedIn === null ? 'Intru ca {{name}}' : 'Treci la contul: {{name}}', { name: invited })}
         onPress={onAgree}
         testID="magic-link-take-over-btn"
       />
@@ -189,7 +189,7 @@ function TakeoverQuestion({ holder, signedIn, invited, waiting: known, onAgree }
         {isUnsent && (
           <Warning testID="magic-link-unsent">
             {copy(
-              'O parte din pontaj nu a ajuns la birou. Se trimite abia când intră din nou în cont pe acest telefon.',
+              'Din contul folosit până acum, o parte din pontaj nu a ajuns la firmă. Se trimite abia la următoarea intrare în acel cont, pe acest telefon.',
             )}
           </Warning>
         )}

@@ -47,7 +47,7 @@ test('a core that did not answer is asked again when the worker comes back', asy
   misbehave('getUiProjection', null);
   for (const state of ['background', 'active'] as const) act(() => phone.application.setState(state));
   await isAtWork();
-  await screen.findByText(/^O parte din pontaj nu a ajuns încă la birou/);
+  await screen.findByText(/^O parte din pontaj nu a ajuns încă la firmă/);
 });
 
 test('a departure that the core recorded before it failed is told as one', async () => {
@@ -70,7 +70,7 @@ test.each(['by the server', 'by the build'])(
     });
     await isAtWork();
     finish();
-    await screen.findByText(/^Ai plecat de la Bloc A .* ajunge la birou după ce actualizezi aplicația\.$/);
+    await screen.findByText(/^Ai plecat de la Bloc A .* ajunge la firmă după ce actualizezi aplicația\.$/);
   },
 );
 

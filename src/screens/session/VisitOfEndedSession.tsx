@@ -64,8 +64,8 @@ export function VisitOfEndedSession({ hasToUpdate = false }: { hasToUpdate?: boo
         <FontScaleText style={type.body}>
           {copy(
             hasToUpdate
-              ? 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce actualizezi aplicația.'
-              : 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la birou după ce te autentifici.',
+              ? 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la firmă după ce actualizezi aplicația.'
+              : 'Ai plecat de la {{site}} la {{time}}. Ora e salvată pe telefon și ajunge la firmă după ce intri în cont.',
             { site: ended.site, time: formatWorkerTime(ended.at) },
           )}
         </FontScaleText>
@@ -93,7 +93,7 @@ export function VisitOfEndedSession({ hasToUpdate = false }: { hasToUpdate?: boo
       )}
       {isUnsent && (
         <FontScaleText style={type.body}>
-          {copy('O parte din pontaj nu a ajuns încă la birou. Se trimite după ce te autentifici.')}
+          {copy('O parte din pontaj nu a ajuns încă la firmă. Se trimite după ce intri în cont.')}
         </FontScaleText>
       )}
     </View>

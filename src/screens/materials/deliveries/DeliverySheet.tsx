@@ -136,7 +136,9 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
         </View>
       </View>
       {leftBefore !== leftMilli && (
-        <FontScaleText style={type.warning}>{copy('Înainte: {{amount}}.', amount(leftBefore))}</FontScaleText>
+        <FontScaleText style={type.warning}>
+          {copy('Înainte, rămăsese de primit: {{amount}}.', amount(leftBefore))}
+        </FontScaleText>
       )}
       {problem ? (
         <FontScaleText accessibilityRole="alert" style={styles.error}>

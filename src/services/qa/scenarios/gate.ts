@@ -83,7 +83,7 @@ export async function isQaRunAgreedTo(url: string): Promise<boolean> {
     message: [
       [scenarioId, surface].filter(Boolean).join(' · '),
       copy(
-        'Un link cere acest test. Îți poate schimba pontajul, acordul sau șantierele de pe telefon. Continuă doar dacă tu l-ai deschis.',
+        'Un link cere acest test. Îți poate schimba pontajul, acordul sau șantierele de pe telefon. Continuă doar dacă știi ce test este și de ce îl rulezi.',
       ),
     ].join('\n\n'),
     buttons: [copy('Nu rula'), copy('Rulează')],
