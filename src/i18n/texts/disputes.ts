@@ -78,7 +78,7 @@ export const disputeTexts = {
   'Îți căutăm contestațiile…': 'Looking for your disputes…',
   'Ai un pontaj de corectat?': 'Does a record need correcting?',
   'Nu ai contestații trimise. Alege ziua, spune ce nu este corect, iar responsabilul îți va răspunde aici.':
-    'You have not sent any disputes. Choose the day, say what is wrong, and your manager will reply here.',
+    'You have not sent any disputes. Choose the day, say what is wrong, and your supervisor will reply here.',
   'Contestațiile nu pot fi verificate acum. Asta nu înseamnă că nu ai niciuna.':
     'Your disputes cannot be checked right now. That does not mean that you have none.',
   'Verifică o zi': 'Check a day',
@@ -92,7 +92,7 @@ export const disputeTexts = {
   'în sistem:': 'in the system:',
   Trimisă: 'Submitted',
   'Trimisă pe {{date}}, {{time}}': 'Submitted on {{date}}, {{time}}',
-  'responsabilul o verifică': 'your manager is reviewing it',
+  'responsabilul o verifică': 'your supervisor is reviewing it',
   'Răspuns de {{name}}{{date}}': 'Reply from {{name}}{{date}}',
   'echipa ta': 'your team',
 } as const;

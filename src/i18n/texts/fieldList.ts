@@ -6,7 +6,7 @@ export const fieldListTexts = {
   'Mai puțin': 'Less',
   'Mai multe': 'More',
   'Ai confirmat predarea. Pagina se actualizează la următoarea citire.':
-    'You confirmed the handover. The page updates at the next read.',
+    'You confirmed the handover. The page will show it the next time it loads.',
   Litri: 'Litres',
   'Pentru ce lucrare? (opțional)': 'For which task? (optional)',
   'Nicio lucrare anume': 'No particular task',

@@ -58,7 +58,7 @@ export const hoursTexts = {
   'plecare neclarificată': 'departure unresolved',
   'fără ieșire': 'no check-out',
   'de clarificat': 'to clarify',
-  'Responsabilul verifică orele': 'Your manager is checking the hours',
+  'Responsabilul verifică orele': 'Your supervisor is checking the hours',
   'de trimis': 'to send',
   'Apasă pentru detalii': 'Tap for details',
   Concediu: 'Leave',

@@ -109,7 +109,7 @@ export const materialTexts = {
   depozit: 'warehouse',
   'primit în parte': 'partly received',
   'Tu l-ai trimis; primirea o confirmă altcineva de pe șantier.':
-    'You sent it; somebody else on the site confirms its receipt.',
+    'You sent it; somebody else on the site confirms its arrival.',
   'Am primit materialul': 'I received the material',
   'De la {{supplier}} · {{number}}': 'From {{supplier}} · {{number}}',
   'pentru cererea {{number}}': 'for request {{number}}',
@@ -141,11 +141,11 @@ export const materialTexts = {
   'Fotografiază avizul': 'Photograph the delivery note',
   'Avizul e fotografiat · refă poza': 'Delivery note photographed · retake',
   'Notă (opțional): ce lipsea, ce era spart': 'Note (optional): what was missing, what was broken',
-  'Notă la primire': 'Note on the receipt',
+  'Notă la primire': 'Note on what you received',
   'Primirea e confirmată; materialul e în stocul șantierului.':
     'The receipt is confirmed; the material is in the site’s stock.',
   'Primirea e confirmată; materialul e în stocul șantierului. Biroul face NIR-ul.':
-    'The receipt is confirmed; the material is in the site’s stock. The office writes the goods received note.',
+    'The receipt is confirmed; the material is in the site’s stock. The office writes the goods receipt note.',
   'Nu ai internet. Pornește datele mobile sau Wi-Fi ca să confirmi primirea.':
     'No internet. Turn on mobile data or Wi-Fi to confirm the receipt.',
   'Poza avizului se trimite doar cu internet. Poți confirma primirea și fără ea.':
@@ -155,10 +155,10 @@ export const materialTexts = {
   'Altcineva a confirmat între timp. Lista s-a actualizat; verifică ce a mai rămas.':
     'Somebody else has confirmed meanwhile. The list is up to date; check what is left.',
   'Tu ai trimis materialul; primirea o confirmă altcineva de pe șantier.':
-    'You sent the material; somebody else on the site confirms its receipt.',
+    'You sent the material; somebody else on the site confirms its arrival.',
   'Ai scris mai mult decât a mai rămas de primit.': 'You wrote more than is left to receive.',
   'Nu mai ești repartizat pe acest șantier.': 'You are no longer assigned to this site.',
-  'Transferul nu mai așteaptă primirea.': 'The transfer no longer waits for a receipt.',
+  'Transferul nu mai așteaptă primirea.': 'The transfer is no longer waiting to be received.',
   'Pe un rând a venit mai mult decât a rămas. Bifează „A venit mai mult” la rândul acela.':
     'On one line more came than was left. Tick “More came” on that line.',
   'Altcineva a primit între timp. Lista s-a actualizat; verifică ce a mai rămas.':

@@ -117,7 +117,7 @@ export const pontajTexts = {
   'ȚINE APĂSAT PENTRU STOP': 'PRESS AND HOLD TO STOP',
   'O CLIPĂ…': 'ONE MOMENT…',
   'Acest telefon așteaptă copia de pe telefonul vechi și nu îți poate încheia tura până atunci. Spune-i responsabilului la ce oră pleci.':
-    'This phone is waiting for the copy of your old one, and cannot end your shift until then. Tell your manager when you leave.',
+    'This phone is waiting for the copy of your old one, and cannot end your shift until then. Tell your supervisor when you leave.',
   '{{time}} la {{site}}': '{{time}} at {{site}}',
   'confirmat pe server ✓': 'confirmed by the server ✓',
   'se trimite': 'sending',

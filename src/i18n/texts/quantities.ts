@@ -1,6 +1,6 @@
 export const quantityTexts = {
   'Ai poze de la altă cantitate: alege-i articolul, apoi salveaz-o sau scoate pozele.':
-    'You have photos of another quantity: choose its item, then save it or take the photos out.',
+    'You have photos of another quantity: choose its item, then save it or remove the photos.',
   'Ai început altă cantitate: salveaz-o sau apasă „Schimbă”.':
     'You have begun another quantity: save it, or press “Change”.',
   Cantități: 'Quantities',
@@ -26,19 +26,19 @@ export const quantityTexts = {
 
   'Se încarcă articolele…': 'Loading the items…',
   'Fără semnal, iar articolele acestui șantier nu sunt încă pe telefon. Deschide ecranul o dată cu semnal.':
-    'No signal, and the lines of this site are not on your phone yet. Open this screen once with signal.',
+    'No signal, and the items of this site are not on your phone yet. Open this screen once with signal.',
   '{{site}} nu are încă un deviz în vigoare. Cantitățile se trec pe articolele lui.':
-    '{{site}} has no estimate in force yet. Quantities are recorded on its lines.',
-  'Fără semnal: articolele de pe {{when}}, din {{deviz}}.': 'No signal: the lines as of {{when}}, from {{deviz}}.',
+    '{{site}} has no estimate in force yet. Quantities are recorded on its items.',
+  'Fără semnal: articolele de pe {{when}}, din {{deviz}}.': 'No signal: the items as of {{when}}, from {{deviz}}.',
   'Devizul în vigoare: {{deviz}}.': 'Estimate in force: {{deviz}}.',
   'Lista e parțială: caută după cod.': 'The list is incomplete: search by code.',
-  'Caută articolul: cod sau cuvânt': 'Find the line: code or word',
-  'Caută articolul': 'Find the line',
-  'Niciun articol nu se potrivește.': 'No line matches.',
+  'Caută articolul: cod sau cuvânt': 'Find the item: code or word',
+  'Caută articolul': 'Find the item',
+  'Niciun articol nu se potrivește.': 'No item matches.',
   '{{done}} din {{total}}': '{{done}} of {{total}}',
 
   Schimbă: 'Change',
-  'Alege alt articol': 'Choose another line',
+  'Alege alt articol': 'Choose another item',
   'Executat {{done}} din {{total}}': 'Done {{done}} of {{total}}',
   'Din care {{quantity}} așteaptă pe telefon.': 'Of which {{quantity}} is waiting on your phone.',
   'Cât ai făcut ({{unit}})': 'How much you did ({{unit}})',
@@ -48,7 +48,7 @@ export const quantityTexts = {
   'În deviz: {{value}} × {{unit}}': 'In the estimate: {{value}} × {{unit}}',
   'Rotunjit la precizia devizului.': "Rounded to the estimate's precision.",
   'Corecția scade mai mult decât s-a notat pe articol ({{done}}).':
-    'The correction takes off more than was recorded on the line ({{done}}).',
+    'The correction takes off more than was recorded on the item ({{done}}).',
   'Trece peste cantitatea din deviz. Se salvează; biroul vede diferența.':
     'This exceeds the quantity in the estimate. It is saved; the office sees the difference.',
   'Corecție: scade din ce s-a notat': 'Correction: take off what was recorded',
@@ -99,8 +99,8 @@ export const quantityTexts = {
   'Corectează ce trebuie și salvează din nou. Cea refuzată pleacă de pe telefon după asta.':
     'Correct what is needed and save again. The refused one then leaves your phone.',
   'Articolul nu mai e în deviz: alege articolul potrivit și salvează din nou.':
-    'The line is no longer in the estimate: choose the right line and save again.',
-  'O poți corecta după ce apar articolele din deviz.': 'You can correct it once the lines of the estimate are shown.',
+    'The item is no longer in the estimate: choose the right item and save again.',
+  'O poți corecta după ce apar articolele din deviz.': 'You can correct it once the items of the estimate are shown.',
   'Cea refuzată nu mai e pe telefon. Vezi mai jos dacă ai corectat-o deja, apoi salvează.':
     'The refused one is no longer on your phone. See below whether you have corrected it already, then save.',
   'Cantitățile de pe telefon nu pot fi citite acum. Nu le trece din nou.':
@@ -113,7 +113,7 @@ export const quantityTexts = {
   'Nu poate fi primită încă. Mai încercăm.': 'It cannot be received yet. We keep trying.',
   'Cantitatea a fost refuzată.': 'The quantity was refused.',
   'Biroul a schimbat unitatea articolului. Verifică cantitatea și salveaz-o din nou.':
-    'The office has changed the unit of this line. Check the quantity and save it again.',
+    'The office has changed the unit of this item. Check the quantity and save it again.',
 
   // What the backend says.
   'Nu mai ești trecut pe acest șantier.': 'You are no longer assigned to this site.',
@@ -123,9 +123,9 @@ export const quantityTexts = {
   'Ziua nu e bună.': 'The day is not valid.',
   'Ziua nu a venit încă. Verifică data telefonului.': "This day has not come yet. Check your phone's date.",
   'Cantitatea nu e bună.': 'The quantity is not valid.',
-  'Articolul nu mai e în devizul în vigoare.': 'The line is no longer in the estimate in force.',
+  'Articolul nu mai e în devizul în vigoare.': 'The item is no longer in the estimate in force.',
   'Corecția are nevoie de un motiv.': 'A correction needs a reason.',
-  'Corecția scade mai mult decât s-a notat pe articol.': 'The correction takes off more than was recorded on the line.',
+  'Corecția scade mai mult decât s-a notat pe articol.': 'The correction takes off more than was recorded on the item.',
   'Cel mult 5 poze la o înregistrare.': 'At most 5 photos for one entry.',
   'O poză nu a ajuns la birou.': 'A photo did not reach the office.',
 } as const;

@@ -59,9 +59,9 @@ export const termsTexts = {
   'La sosire sau când ceri să continui munca, aplicația poate verifica scurt prezența, direct pe telefon. Verificările care nu confirmă prezența nu se păstrează ca traseu.':
     'On arrival, or when you ask to continue working, the app may briefly check your presence on the phone. Checks that do not confirm presence are not kept as a route.',
   'Când apeși „Am terminat”, înregistrarea GPS se oprește. Oprirea GPS-ului la sfârșitul intervalului autorizat nu închide pontajul și nu hotărăște orele lucrate.':
-    'When you tap “I have finished”, GPS recording stops. The GPS stop at the end of the authorised interval neither closes your attendance nor decides the hours worked.',
+    'When you tap “Am terminat”, GPS recording stops. The GPS stop at the end of the authorised interval neither closes your attendance nor decides the hours worked.',
   'Felurile de pontaj disponibile depind de regulile firmei. Le găsești la Pontaj.':
-    'The attendance options available depend on the rules of your company. You find them under Attendance.',
+    'The attendance options available depend on the rules of your company. You find them in Time clock.',
 
   '4 · Securitatea datelor': '4 · Data security',
   'Datele tale sunt protejate prin:': 'Your data is protected by:',

@@ -11,7 +11,8 @@ export const workerNewsTexts = {
   '{{type}} · vezi detalii la Contestații': '{{type}} · see the details in Disputes',
   'Vezi detalii la Contestații.': 'See details in Disputes.',
   'Răspuns la contestația ta': 'An answer to your dispute',
-  'Responsabilul a răspuns — vezi detalii la Contestații.': 'Your manager has answered — see the details in Disputes.',
+  'Responsabilul a răspuns — vezi detalii la Contestații.':
+    'Your supervisor has answered — see the details in Disputes.',
   'Ore lipsă': 'Missing hours',
   'Ore greșite': 'Incorrect hours',
   'Pontaj lipsă': 'Missing attendance',
