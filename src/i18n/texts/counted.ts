@@ -136,18 +136,6 @@ export const countedTexts: readonly CountedText[] = [
     },
   ),
   counted(
-    'Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.',
-    {
-      one: 'Conectează-te la internet în cel mult {{count}} zi ca să păstrezi accesul în {{app}}.',
-      few: 'Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.',
-      many: 'Conectează-te la internet în următoarele {{count}} de zile ca să păstrezi accesul în {{app}}.',
-    },
-    {
-      one: 'Connect to the internet within {{count}} day to keep access to {{app}}.',
-      other: 'Connect to the internet within {{count}} days to keep access to {{app}}.',
-    },
-  ),
-  counted(
     'Notificări, {{count}} necitite',
     {
       one: 'Notificări, {{count}} necitită',

@@ -1,7 +1,7 @@
 export const dailyLogTexts = {
   Jurnal: 'Daily log',
   'Înregistrare nouă': 'New entry',
-  'JURNAL ·': 'JOURNAL ·',
+  'JURNAL ·': 'LOG ·',
   'Ultima notiță:': 'Latest note:',
   înregistrare: 'entry',
   înregistrări: 'entries',
@@ -15,7 +15,7 @@ export const dailyLogTexts = {
   'Ce ai lucrat, vremea, probleme — pe scurt': 'Your work, the weather, problems — in short',
   'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.':
     'Connect to check your assigned locations. Saved notes stay on your phone.',
-  'Îți căutăm jurnalul…': 'Looking for your journal…',
+  'Îți căutăm jurnalul…': 'Looking for your log…',
   'Eroare la încărcare': 'Loading failed',
   'Nicio înregistrare încă': 'No entries yet',
   'Notează ce ai lucrat azi — rămâne salvat, chiar și fără internet.':
@@ -26,8 +26,8 @@ export const dailyLogTexts = {
   IERI: 'YESTERDAY',
   'Loc de muncă': 'Workplace',
   'Fără descriere': 'No description',
-  '. Problemă notată.': '. Problem noted.',
-  'Problemă notată': 'Problem noted',
+  '. Problemă notată.': '. Issue recorded.',
+  'Problemă notată': 'Issue recorded',
   poză: 'photo',
   poze: 'photos',
   'Primit de server': 'Received by the server',
@@ -61,7 +61,7 @@ export const dailyLogTexts = {
   '(dacă au fost)': '(if any)',
   'Ceva nu a mers? Notează aici.': 'Did something go wrong? Write it here.',
   'Fără net? Se salvează pe telefon și se trimite singur': 'No internet? It is saved on your phone and sent by itself',
-  'Salvează în jurnal': 'Save to the journal',
+  'Salvează în jurnal': 'Save to the log',
 
   'Alege o locație': 'Choose a location',
   'Adaugă o descriere a lucrărilor': 'Describe what you did',
@@ -76,6 +76,6 @@ export const dailyLogTexts = {
 
   'Închizi fără să salvezi?': 'Close without saving?',
   'Se șterge doar formularul de pe acest telefon. Înregistrările deja salvate în jurnal rămân păstrate.':
-    'Only the form on this phone is deleted. Entries already saved in the journal are kept.',
+    'Only the form on this phone is deleted. Entries already saved in the log are kept.',
   'Continuă editarea': 'Keep editing',
 } as const;

@@ -13,6 +13,8 @@ export const notificationTexts = {
   'Orvanta are nevoie de GPS. Activează locația din setările telefonului.':
     'Orvanta needs GPS. Turn on location in the phone settings.',
   'Sesiunea expiră curând': 'Your session expires soon',
+  'Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.':
+    'Connect to the internet within {{count}} {{days}} to keep access to {{app}}.',
   zi: 'day',
   zile: 'days',
 

@@ -21,8 +21,8 @@ export const shellTexts = {
   'Folosești o versiune veche ({{current}}). Pentru a continua, instalează cel puțin versiunea {{minimum}}.':
     'You are using an old version ({{current}}). To go on, install at least version {{minimum}}.',
   'Instalează actualizarea': 'Install the update',
-  'Se pregătește actualizarea...': 'Preparing the update...',
-  'Se descarcă actualizarea...': 'Downloading the update...',
+  'Se pregătește actualizarea...': 'Preparing the update…',
+  'Se descarcă actualizarea...': 'Downloading the update…',
   'Actualizare disponibilă - Apasă pentru a descărca': 'Update available - Tap to download',
 
   Acasă: 'Home',

@@ -24,7 +24,7 @@ test('of one kind the tray shows the latest notice', async () => {
 });
 
 test.each([
-  [1, 'cel mult 1 zi ca'],
+  [1, 'următoarele 1 zi ca'],
   [0, 'următoarele 0 zile ca'],
   [5, 'următoarele 5 zile ca'],
 ])('a session that ends in %d days', async (days, words) => {

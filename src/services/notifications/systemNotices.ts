@@ -19,15 +19,19 @@ export async function sendStorageFailureNotification(): Promise<void> {
   });
 }
 
+const tokenExpiryWarningBody = (count: number) =>
+  copy('Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.', {
+    count,
+    days: copy(count === 1 ? 'zi' : 'zile'),
+    app: getInstalledAppName(),
+  });
+
 export async function scheduleTokenExpiryWarning(count: number): Promise<void> {
   await mobileLanguageReady;
   await postNotice('token_expiry_warning', {
     channelId: NOTIFICATION_CHANNELS.default,
     title: copy('Sesiunea expiră curând'),
-    body: copy('Conectează-te la internet în următoarele {{count}} zile ca să păstrezi accesul în {{app}}.', {
-      count,
-      app: getInstalledAppName(),
-    }),
+    body: tokenExpiryWarningBody(count),
     sound: true,
     data: { expiresAt: useAuthStore.getState().sessionExpiresAt },
   });
