@@ -2,6 +2,7 @@ import { useState } from 'react';
 // biome-ignore lint/style/noRestrictedImports: the pieces ask for the edges of the screen, as in the application.
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { Accordion, AccordionItem } from '@/components/Accordion';
+import { AnimatedCounter } from '@/components/AnimatedCounter';
 import { AuroraIdentity, AuroraRule, AuroraSurface } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ConfirmationSeal } from '@/components/ConfirmationSeal';
@@ -23,7 +24,6 @@ import { SuccessOverlay } from '@/components/SuccessOverlay';
 import { TextField } from '@/components/TextField';
 import { ToastContainer } from '@/components/Toast';
 import { FontScaleText } from '@/components/text';
-import { AnimatedCounter } from '@/components/unused/AnimatedCounter';
 import { Badge } from '@/components/unused/classic/Badge';
 import { Button as ClassicButton } from '@/components/unused/classic/Button';
 import { Card } from '@/components/unused/classic/Card';

@@ -11,6 +11,8 @@ interface ConfirmDialogProps {
   cancelLabel?: string;
   /** The confirmed action loses or ends something. */
   destructive?: boolean;
+  /** An editor or a sheet lies open below. The dialog lies above them either way. */
+  withinNativeModal?: boolean;
   onConfirm: () => void;
   onClose: () => void;
   /** What else he can do before he answers. */

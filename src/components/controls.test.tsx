@@ -7,6 +7,7 @@ import { haptics } from '#platform/haptics';
 import { changeLanguage } from '@/i18n';
 import { offerBackKey } from '@/platform/simulated/backKey';
 import { Accordion, AccordionItem } from './Accordion';
+import { AnimatedCounter } from './AnimatedCounter';
 import { Button } from './Button';
 import { ConfirmDialog } from './ConfirmDialog';
 import { LiquidPressable } from './LiquidPressable';
@@ -15,7 +16,6 @@ import { paletteIndex } from './list/InitialsAvatar';
 import { ScreenHeader } from './ScreenHeader';
 import { TextField } from './TextField';
 import { CopyText } from './text';
-import { AnimatedCounter } from './unused/AnimatedCounter';
 import { Input } from './unused/classic/Input';
 
 const mockRouter = { canGoBack: jest.fn(), back: jest.fn(), replace: jest.fn() };

@@ -1,6 +1,7 @@
 // For screens. A component takes its neighbours from their own modules, or this one becomes a circle.
 
 export { Accordion, AccordionItem } from './Accordion';
+export { AnimatedCounter } from './AnimatedCounter';
 export { DisputeModal } from './disputes/DisputeModal';
 export { ProjectDetailModal } from './fieldWork/ProjectDetailModal';
 export { TaskDetailModal } from './fieldWork/TaskDetailModal';
@@ -11,7 +12,6 @@ export { ShimmerCard, ShimmerListItem, ShimmerLoader } from './ShimmerLoader';
 export { SuccessOverlay } from './SuccessOverlay';
 export { Toast, ToastContainer } from './Toast';
 export { ActivityRecordingView } from './unused/ActivityRecordingView';
-export { AnimatedCounter } from './unused/AnimatedCounter';
 export { AnimatedPontajIcon, AnimatedTabIcon } from './unused/AnimatedTabIcon';
 export { Badge } from './unused/classic/Badge';
 export { Button } from './unused/classic/Button';

@@ -26,6 +26,7 @@ afterEach(() => {
 test('a selfie is kept on the phone and handed over once it is confirmed', async () => {
   expect(screen.queryByRole('button', { name: 'Sari peste' })).toBeNull();
   await press('Fă fotografia');
+  expect(camera.takePhoto).toHaveBeenCalledWith({ quality: 0.7, side: 'front' });
   await screen.findByText('Verificare foto');
   expect(onCapture).not.toHaveBeenCalled();
   await press('CONFIRMĂ');

@@ -49,10 +49,12 @@ export function PhotoVerification({ onCapture, onCancel, ...choices }: PhotoVeri
         subtitle={copy(
           'Pentru verificarea prezenței avem nevoie de acces la cameră pentru a face o selfie rapidă la check-in.',
         )}
+        badge={
+          <View style={styles.badge}>
+            <Icon name="camera" size={36} color={colors.amber[500]} />
+          </View>
+        }
       >
-        <View style={styles.badge}>
-          <Icon name="camera" size={36} color={colors.amber[500]} />
-        </View>
         <View style={styles.column}>
           <Choice
             color={COLORS.yellow}
@@ -108,7 +110,7 @@ function Viewfinder({ onPhoto, onCancel, required = false, skipText = SKIP, onSk
     setBusy(true);
     haptics.impact('heavy');
     try {
-      const taken = await camera.takePhoto({ quality: 0.7, side, exif: true });
+      const taken = await camera.takePhoto({ quality: 0.7, side });
       if (!taken) return;
       onPhoto(await keepPhoto(taken.uri));
       haptics.notification('success');
@@ -188,9 +190,18 @@ async function keepPhoto(uri: string): Promise<string> {
   return kept;
 }
 
-function Page({ title, subtitle, children }: { title: string; subtitle: string; children: ReactNode }) {
+interface PageProps {
+  /** Above the title. */
+  badge?: ReactNode;
+  title: string;
+  subtitle: string;
+  children: ReactNode;
+}
+
+function Page({ badge, title, subtitle, children }: PageProps) {
   return (
     <ScrollView style={styles.page} contentContainerStyle={styles.content}>
+      {badge}
       <FontScaleText accessibilityRole="header" style={styles.title}>
         {title}
       </FontScaleText>

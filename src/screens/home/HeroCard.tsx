@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { haptics } from '#platform/haptics';
+import { AnimatedCounter } from '@/components/AnimatedCounter';
 import { look } from '@/components/hours/look';
 import { decorative, Icon } from '@/components/Icon';
 import { InkGlow } from '@/components/InkGlow';
@@ -13,6 +14,7 @@ import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
+import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { HeroFillBar } from './heroPieces';
 import type { HeroState } from './heroState';
 
@@ -43,7 +45,7 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
   const reducedMotion = useReducedMotion();
   const tone = TONE_OF[hero.phase];
   const isGreen = tone === GREEN;
-  const tick = hero.isReceived ? 'checkmark-done' : 'checkmark';
+  const figure = [look.largeFigure, styles.value];
   const isUnreadable = hero.phase === 'unreadable';
   return (
     <ScalePressable
@@ -79,13 +81,17 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
                 style={[styles.live, { backgroundColor: tone }]}
               />
             ) : (
-              <Icon name={hero.phase === 'ended' ? tick : 'time-outline'} size={18} color={tone} />
+              <Icon name={hero.phase === 'ended' ? 'checkmark-done' : 'time-outline'} size={18} color={tone} />
             )}
           </View>
         </View>
-        <FontScaleText adjustsFontSizeToFit numberOfLines={1} style={[look.largeFigure, styles.value]}>
-          {hero.value}
-        </FontScaleText>
+        {hero.hours === null ? (
+          <FontScaleText adjustsFontSizeToFit numberOfLines={1} style={figure}>
+            {hero.value}
+          </FontScaleText>
+        ) : (
+          <AnimatedCounter duration={900} formatValue={formatHoursMinutes} style={figure} value={hero.hours} />
+        )}
         <View style={styles.fillZone}>
           <HeroFillBar color={tone} progress={hero.progress} reducedMotion={reducedMotion} />
           <View style={layout.row}>

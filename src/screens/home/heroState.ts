@@ -3,7 +3,7 @@ import type { ReadState } from '@/services/foundation/readState';
 import { IN_REVIEW } from '@/services/hours/entryWording';
 import type { AttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
-import { areHoursRefused, isAwaitingOffice, type ReviewedVisit } from '@/utils/officeDecision';
+import { areHoursRefused, type ReviewedVisit } from '@/utils/officeDecision';
 import { type Time, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 
@@ -42,12 +42,12 @@ type Phase = 'reading' | 'unreadable' | 'on_shift' | 'unknown_departure' | 'ende
 export interface HeroState {
   phase: Phase;
   isCheckedIn: boolean;
-  /** The office has all of these hours, and nobody there has yet to decide on any. */
-  isReceived: boolean;
   title: string;
   caption: string;
   /** A dash while the phone's own record is not known. */
   value: string;
+  /** Null where the value says less than all of today's. */
+  hours: number | null;
   /** Of the programme, from 0 to 1. */
   progress: number;
   programme: string | null;
@@ -103,7 +103,8 @@ export function deriveHeroState(input: HeroInput): HeroState {
   const phase = phaseOf(input);
   const isKnown = phase !== 'reading' && phase !== 'unreadable';
   const isPartial = hoursCompleteness === 'partial';
-  const hours = formatHoursMinutes(todayHours);
+  const toTheMinute = Math.round(todayHours * 60) / 60;
+  const hours = formatHoursMinutes(toTheMinute);
   const place = phase === 'on_shift' && input.projectName ? ` · ${input.projectName.toUpperCase()}` : '';
   const title = copy(TITLES[phase]) + place;
   const caption = captionOf(phase, input);
@@ -114,10 +115,10 @@ export function deriveHeroState(input: HeroInput): HeroState {
   return {
     phase,
     isCheckedIn: phase === 'on_shift',
-    isReceived: !visitsOfShift(input).some(isAwaitingOffice),
     title,
     caption,
     value: isKnown ? hours : WORKER_DATE_FALLBACK,
+    hours: isKnown && !isPartial ? toTheMinute : null,
     progress: Math.min(1, todayHours / PROGRAMME_HOURS),
     programme: todayHours > 0 && !isPartial ? ofProgramme : null,
     overtime: todayHours > PROGRAMME_HOURS ? `+${formatHoursMinutes(todayHours - PROGRAMME_HOURS)} suplimentar` : null,

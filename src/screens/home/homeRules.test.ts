@@ -66,20 +66,6 @@ test.each([
   expect([title, value, caption, programme, overtime]).toEqual(expected);
 });
 
-test('a day is ticked twice once the office has all of it, also a night that ended today', () => {
-  const visit = (date: string, syncState: string) => ({ date, syncState, _isLocal: syncState !== 'synced' });
-  const [sent, unsent] = [visit('2026-06-10', 'synced'), visit('2026-06-10', 'pending')];
-  const ticks = (visits: HeroInput['visits']) =>
-    hero({ todayHours: 6 }, {}, [visit('2026-06-09', 'pending'), ...visits]).isReceived;
-  expect([ticks([sent]), ticks([sent, unsent]), ticks([visit('2026-06-10', 'resolved_by_review')])]).toEqual([
-    true,
-    false,
-    true,
-  ]);
-  expect(ticks([{ ...sent, payrollStatus: 'blocked_review' }])).toBe(false);
-  expect(hero(night, {}, [visit('2026-06-09', 'pending'), sent]).isReceived).toBe(false);
-});
-
 test('whose hours the office has refused reads that, and not that he has not come', () => {
   const refused = { date: '2026-06-10', payrollStatus: 'rejected' };
   expect([hero({}, {}, [refused]), hero({})].map(({ caption }) => caption)).toEqual([

@@ -2,14 +2,16 @@ import { useEffect, useRef, useState } from 'react';
 import { Animated, type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { FONTS } from '@/theme/fonts';
-import { onUiThread, useAnimatedValue } from '../motion';
-import { FontScaleText } from '../text';
+import { onUiThread, useAnimatedValue } from './motion';
+import { FontScaleText } from './text';
 
 interface AnimatedCounterProps {
   value: number;
   decimals?: number;
   prefix?: string;
   suffix?: string;
+  /** In milliseconds. Nothing shows it: hours must never be read while they are still counting up. */
+  duration?: number;
   style?: StyleProp<TextStyle>;
   formatValue?: (value: number) => string;
   /** With a colour below, lets the number swell for a moment at each change, tinted by its direction. */
@@ -18,7 +20,7 @@ interface AnimatedCounterProps {
   decreaseColor?: string;
 }
 
-/** A number that shows its value at once: hours must never be read while they are still counting up. */
+/** A number that shows its value at once, in one line. */
 export function AnimatedCounter({
   value,
   decimals = 0,
@@ -52,7 +54,7 @@ export function AnimatedCounter({
 
   return (
     <Animated.View style={{ transform: [{ scale }] }}>
-      <FontScaleText style={[styles.text, style, !!tint && { color: tint }]}>
+      <FontScaleText adjustsFontSizeToFit numberOfLines={1} style={[styles.text, style, !!tint && { color: tint }]}>
         {prefix}
         {formatValue ? formatValue(value) : value.toFixed(decimals)}
         {suffix}
