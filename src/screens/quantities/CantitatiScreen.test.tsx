@@ -16,7 +16,7 @@ import { saveQuantityOnPhone } from '@/services/worksiteQuantities/quantityRunti
 import { pouredConcrete } from '@/services/worksiteQuantities/testing';
 import { type QuantityInput, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 import { type AuthState, useAuthStore } from '@/store/authStore';
-import { addDaysToKey } from '@/utils/romaniaDay';
+import { addDaysToKey, getRomaniaDayStart } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { QuantitiesHomeDoor } from '../home/QuantitiesHomeDoor';
 import { CantitatiScreen } from './CantitatiScreen';
@@ -241,7 +241,7 @@ test('on a screen that stays open over midnight the new day is chosen, and what 
 });
 
 describe('the day of a quantity', () => {
-  const start = clock.now();
+  const start = getRomaniaDayStart(todayDayKey()) + 12 * 3_600_000;
   const passDays = (count: number) => jest.spyOn(clock, 'now').mockReturnValue(start + count * 86_400_000);
   const chosenDay = () => screen.getByRole('radio', { name: /^Ziua/, checked: true }).props.accessibilityLabel;
   const chooseDay = (words: string) => fireEvent.press(screen.getByRole('radio', { name: `Ziua ${words}` }));
@@ -252,8 +252,8 @@ describe('the day of a quantity', () => {
   beforeEach(async () => {
     // Known, it would tell that the clock was only set.
     serverTimeOffsetService.reset();
+    passDays(0);
     for (const { open } of gates.values()) open();
-    phone.permissions.set('camera', 'granted');
     await showSignedIn(<CantitatiScreen />);
     await become(BOGDAN, 'sef_santier');
     await press('01 Zid la Bloc');
@@ -272,31 +272,47 @@ describe('the day of a quantity', () => {
     expect(chosenDay()).toBe('Ziua azi');
   });
 
-  test('that he has chosen is that of his next item, until he has been in another application', async () => {
+  const MINUTE = 60_000;
+  const leaveFor = (minutes: number, reopen = () => act(() => phone.application.setState('active'))) => {
+    act(() => phone.application.setState('background'));
+    const left = clock.now();
+    jest.spyOn(clock, 'now').mockReturnValue(left + minutes * MINUTE);
+    reopen();
+  };
+
+  test('that he has chosen is that of his next item, until he has been away for an hour', async () => {
     chooseDay('ieri');
+    leaveFor(50);
+    expect(chosenDay()).toBe('Ziua ieri');
     await press('Alege alt articol');
     await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua ieri');
-    const behindCamera = jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {
-      leaveApplication();
-      return null;
-    });
-    await press('Fă o poză');
-    await waitFor(() => expect(behindCamera).toHaveBeenCalled());
     type('2');
+    leaveFor(50);
     await press('Salvează cantitatea');
     await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua ieri');
-    leaveApplication();
+    leaveFor(70);
     expect(chosenDay()).toBe('Ziua azi');
 
     chooseDay('ieri');
     type('4');
-    leaveApplication();
+    leaveFor(70);
     expect(chosenDay()).toBe('Ziua ieri');
     await press('Salvează cantitatea');
     await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua azi');
+  });
+
+  test.each([
+    [50, 'ieri'],
+    [70, 'azi'],
+  ])('that he has chosen is, when the application has ended behind him for %d minutes, %s', async (minutes, day) => {
+    chooseDay('ieri');
+    screen.rerender(<View />);
+    leaveFor(minutes, () => screen.rerender(<CantitatiScreen />));
+    if (day === 'azi') await press('01 Zid la Bloc');
+    await screen.findByRole('radio', { name: `Ziua ${day}`, checked: true });
   });
 
   test('goes with what was typed for a site that he has turned from', async () => {

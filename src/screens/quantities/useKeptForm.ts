@@ -2,8 +2,9 @@ import { useEffect, useState } from 'react';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import {
+  asLeft,
   emptyForm,
-  isUntouched,
+  isBegun,
   type QuantityForm,
   quantityDrafts,
   reopenQuantityForm,
@@ -27,7 +28,7 @@ export function useKeptForm(onReopened: (form: QuantityForm) => void) {
       // A double tap opens two screens with the same form, and the other one may have saved it.
       const isSaved = (await worksiteQuantitiesStore.read(owner, held.operationKey)) !== null;
       if (isOver) return;
-      if (isSaved || (isUntouched(held) && !isUntouched(reopened))) {
+      if (isSaved || (!isBegun(held) && isBegun(reopened))) {
         setForm(reopened);
         latest.current.onReopened(reopened);
       }
@@ -39,7 +40,7 @@ export function useKeptForm(onReopened: (form: QuantityForm) => void) {
     };
   }, [scope, isFocused, latest]);
   useEffect(() => {
-    if (scope && isKept) quantityDrafts.save(scope, form).catch(() => undefined);
+    if (scope && isKept) quantityDrafts.save(scope, asLeft(form)).catch(() => undefined);
   }, [scope, isKept, form]);
   return [form, setForm] as const;
 }

@@ -12,7 +12,14 @@ import { networkLoss } from '@/services/foundation/callFailure';
 import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
-import { asFoundAgain, isUntouched, nextForm, type QuantityForm } from '@/services/worksiteQuantities/quantityDraft';
+import {
+  asBegunAnew,
+  asFoundAgain,
+  asLeft,
+  isUntouched,
+  nextForm,
+  type QuantityForm,
+} from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
   MAX_QUANTITY_PHOTOS,
@@ -85,9 +92,8 @@ export function useQuantities(showForm: () => void) {
   const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs with each new day
-  useEffect(() => setForm(asFoundAgain), [today, setForm]);
-  // As he leaves, when the form still knows of an open camera.
-  useEffect(() => appState.subscribe((state) => state === 'background' && setForm(asFoundAgain)), [setForm]);
+  useEffect(() => setForm(asBegunAnew), [today, setForm]);
+  useEffect(() => appState.subscribe((state) => setForm(state === 'active' ? asFoundAgain : asLeft)), [setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
   const lastSave = useRef<string | null>(null);

@@ -3,6 +3,8 @@ import { keepCapture } from '@/services/foundation/captures';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { isRecord } from '@/utils/plainData';
+import { addDaysToKey, getRomaniaDayStart } from '@/utils/romaniaDay';
+import { isWaitOver, officeTime, startWait, type Wait } from '@/utils/time';
 import { type DevizLine, MAX_QUANTITY_PHOTOS, quantityOperationKey, todayDayKey } from './quantityRules';
 import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore } from './worksiteQuantitiesStore';
 
@@ -17,8 +19,10 @@ export interface QuantityForm {
   isCorrection: boolean;
   /** Fixed by the first thing that is entered. */
   dayKey: string;
-  /** What he has chosen since he came to the page is likely the day of the next quantity, too. */
+  /** What he has chosen is likely the day of the next quantity, too. */
   chosenDay?: string;
+  /** How long he can be away, and go on as if he had never left. */
+  absence?: Wait;
   note: string;
   photoUris: string[];
   /** The camera or the gallery is open, behind which Android may end the application. */
@@ -33,19 +37,33 @@ export const emptyForm = (dayKey = todayDayKey()): QuantityForm => ({
   ...{ dayKey, refused: null },
 });
 
+const LONGEST_ABSENCE_MS = 3_600_000;
+
 /** A line may have been opened only to read it, and a day is no content. */
 export const isUntouched = ({ text, note, photoUris, refused, isPicking }: QuantityForm) =>
   !refused && !isPicking && photoUris.length === 0 && text === '' && note === '';
+
+/** Whether he would miss something of it, if only for a while. */
+export const isBegun = (form: QuantityForm) => form.chosenDay !== undefined || !isUntouched(form);
 
 /** For other work than that of this form. */
 export const nextForm = ({ refused, chosenDay }: QuantityForm): QuantityForm =>
   refused ? emptyForm() : { ...emptyForm(chosenDay), chosenDay };
 
-/** When he comes back to it, or another day has begun. Behind the camera he has not left it. */
-export function asFoundAgain(form: QuantityForm): QuantityForm {
-  if (form.isPicking) return form;
-  return { ...form, chosenDay: undefined, dayKey: isUntouched(form) ? todayDayKey() : form.dayKey };
+/** To be noted whenever he may be about to leave it. An absence ends with its day. */
+export function asLeft(form: QuantityForm): QuantityForm {
+  const midnight = getRomaniaDayStart(addDaysToKey(todayDayKey(), 1));
+  return { ...form, absence: startWait(Math.min(LONGEST_ABSENCE_MS, midnight - officeTime.now())) };
 }
+
+export const asFoundAgain = (form: QuantityForm) => (isWaitOver(form.absence) ? asBegunAnew(form) : form);
+
+/** Also where another day begins in front of him. */
+export const asBegunAnew = (form: QuantityForm): QuantityForm => ({
+  ...form,
+  chosenDay: undefined,
+  dayKey: isUntouched(form) ? todayDayKey() : form.dayKey,
+});
 
 function isForm(value: unknown): value is QuantityForm {
   if (!isRecord(value)) return false;
@@ -71,7 +89,7 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
     return value;
   },
   idOf: ({ operationKey }) => operationKey,
-  hasContent: (form) => !isUntouched(form),
+  hasContent: isBegun,
 });
 
 /** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved. */
@@ -79,7 +97,6 @@ export async function reopenQuantityForm(scope: QuantityScope): Promise<Quantity
   const form = await quantityDrafts.load(scope);
   if (await worksiteQuantitiesStore.read(scope, form.operationKey)) return emptyForm();
   const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
-  const found = taken.length > 0 ? form : asFoundAgain({ ...form, isPicking: false });
   const photoUris = [...form.photoUris, ...taken].slice(0, MAX_QUANTITY_PHOTOS).map((uri) => inCurrentContainer(uri));
-  return { ...found, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false };
+  return asFoundAgain({ ...form, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false });
 }
