@@ -11,7 +11,7 @@ import { TextField } from '../TextField';
 import { TextLink } from '../TextLink';
 import { CopyText, FontScaleText } from '../text';
 import { fullDayText } from './dayText';
-import { DurationInput, ProjectPicker, TimeInput } from './fields';
+import { DayWarning, DurationInput, ProjectPicker, TimeInput } from './fields';
 
 interface DetailsStepProps {
   form: DisputeFormState;
@@ -71,6 +71,7 @@ export function DetailsStep({ form, disputeType }: DetailsStepProps) {
         value={fields.message}
         onChangeText={(message) => change({ message })}
       />
+      {form.hasDayError && <DayWarning />}
       <CopyText style={type.small}>Trimiți o cerere de verificare. Orele nu se modifică automat.</CopyText>
     </>
   );

@@ -117,3 +117,15 @@ test('a dialog in which only the kind was chosen overnight is about the day on w
   const [, sent] = mutation.mock.lastCall!;
   expect(toRomaniaDateKey((sent as { date: number }).date)).toBe(toRomaniaDateKey(officeTime.now()));
 });
+
+test('a day that nobody can read is told where it holds the dispute back', async () => {
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
+  fireEvent.changeText(screen.getByLabelText('Altă zi de contestat'), '31.02.2026');
+  await press(/^Ore lipsă/);
+  fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
+  await press('Trimite contestația');
+  await screen.findByText(/^Scrie o zi validă/);
+  await press('Schimbă ziua sau problema');
+  screen.getByText(/^Scrie o zi validă/);
+  fireEvent.changeText(screen.getByLabelText('Altă zi de contestat'), '');
+});

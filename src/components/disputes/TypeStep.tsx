@@ -15,6 +15,7 @@ import { layout, type } from '../pageStyles';
 import { TextField } from '../TextField';
 import { CopyText, FontScaleText } from '../text';
 import { fullDayText } from './dayText';
+import { DayWarning } from './fields';
 
 const DISPUTE_TYPES: readonly { type: DisputeType; description: string; icon: IconName }[] = [
   { type: 'missing_hours', description: 'Am lucrat mai mult decât arată sistemul', icon: 'time-outline' },
@@ -46,11 +47,7 @@ export function TypeStep({ form }: { form: DisputeFormState }) {
         value={fields.typedDay}
         onChangeText={form.typeDay}
       />
-      {form.hasDayError && (
-        <CopyText accessibilityRole="alert" style={type.warning}>
-          Scrie o zi validă în format AAAA-LL-ZZ sau alege una din listă.
-        </CopyText>
-      )}
+      {form.hasDayError && <DayWarning />}
       <View style={styles.chosen}>
         <Icon name="calendar-outline" size={18} color={GN_ACCENTS.steel} />
         <FontScaleText style={type.strong}>{fullDayText(fields.day)}</FontScaleText>

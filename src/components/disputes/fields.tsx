@@ -121,6 +121,12 @@ export function ProjectPicker({ selectedId, onSelect }: ProjectPickerProps) {
   );
 }
 
+export const DayWarning = () => (
+  <CopyText accessibilityRole="alert" style={type.warning}>
+    Scrie o zi validă în format AAAA-LL-ZZ sau alege una din listă.
+  </CopyText>
+);
+
 const styles = StyleSheet.create({
   block: { gap: 8 },
   invalid: { color: TONES.red.base },

@@ -46,8 +46,22 @@ test('days are those of Romania', () => {
     ['15', '14', '13', '12', '11', '10', '09'].map((day) => `2026-07-${day}`),
   );
   expect(keys(Date.parse('2026-07-08T12:00Z')).slice(6)).toEqual(['2026-07-09', '2026-07-08']);
-  const typed = ['2026-07-15', '2026-07-16', '2024-02-30', '2026-07'].map((text) => readTypedDay(text, NIGHT));
-  expect(typed).toEqual([Date.parse('2026-07-15T12:00Z'), null, null, null]);
+});
+
+test.each([
+  ['2026-07-15', '2026-07-15'],
+  ['12.06.2026', '2026-06-12'],
+  ['12/6/2026', '2026-06-12'],
+  [' 1-12-2025', '2025-12-01'],
+  ['16.07.2026', null],
+  ['30.02.2024', null],
+  ['12.06.202', null],
+  ['2026-07', null],
+])('"%s", typed on 15 July, is %s, and sent as such', (typedDay, dayKey) => {
+  const day = readTypedDay(typedDay, NIGHT);
+  expect(day).toBe(dayKey && Date.parse(`${dayKey}T12:00Z`));
+  const dispute = buildDispute({ ...FILLED, typedDay, day: day ?? NIGHT }, {});
+  expect(dispute).toEqual(day === null ? 'day' : expect.objectContaining({ date: day }));
 });
 
 test("the recorded hours are those of the day's entries that name it as a text", () => {

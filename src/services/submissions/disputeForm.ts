@@ -61,9 +61,16 @@ export function dayChoices(today: string, openedFor: number): number[] {
   return week.some((day) => isSameDay(day, openedFor)) ? week : [...week, openedFor];
 }
 
-/** Null for a day that is incomplete, impossible or still to come. */
+/** As people write it, or with the year first. Null for a day that is incomplete or impossible. */
+function writtenDay(text: string): number | null {
+  const [, day, month, year] = /^(\d{1,2})[./-](\d{1,2})[./-](\d{4})$/.exec(text.trim()) ?? [];
+  return parseLeaveDate(year ? [year, month!.padStart(2, '0'), day!.padStart(2, '0')].join('-') : text.trim());
+}
+
+/** Null also for a day that is still to come. */
 export function readTypedDay(text: string, now: number): number | null {
-  return text <= toRomaniaDateKey(now) ? parseLeaveDate(text) : null;
+  const day = writtenDay(text);
+  return toRomaniaDateKey(day) <= toRomaniaDateKey(now) ? day : null;
 }
 
 function entriesOf(entries: readonly DisputedEntry[], day: number): DisputedEntry[] {
@@ -126,7 +133,7 @@ export function buildDispute(
   const claimedHours = claimedHoursOf(fields);
   const message = fields.message.trim();
   if (claimedHours === null) return 'duration';
-  if (typedDay && typedDay !== toRomaniaDateKey(day)) return 'day';
+  if (typedDay && toRomaniaDateKey(writtenDay(typedDay)) !== toRomaniaDateKey(day)) return 'day';
   if (asks.project && !claimedProjectId) return 'project';
   if (message.length < MIN_DISPUTE_MESSAGE) return 'message';
   const dayKey = toRomaniaDateKey(day);
