@@ -1,10 +1,11 @@
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
-import { onForeground, useRead } from '@/hooks/useRead';
+import { useRead } from '@/hooks/useRead';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { useMobileCopy } from '@/i18n';
 import type { Meant } from '@/services/foundation/drafts/meant';
 import { readShifts } from '@/services/hours/knownShifts';
+import { watchLedger } from '@/services/hours/localAttendanceHistory';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { type } from '../pageStyles';
@@ -25,7 +26,7 @@ export function EntryDay({ meant, ...form }: EntryDayProps) {
   const today = useOfficeToday();
   const date = toRomaniaDateKey(meant?.at);
   const key = meant && date < today ? JSON.stringify([companyId, workerId, today]) : null;
-  const { answer: shifts } = useRead(key, readShifts, { follow: onForeground });
+  const { answer: shifts } = useRead(key, readShifts, { follow: watchLedger });
   return <MeantDay {...form} earlierDay={shifts && !shifts.isPresent(meant!.at) ? date : null} meant={meant} />;
 }
 

@@ -7,6 +7,7 @@ import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { phoneRow } from '@/services/hours/testing';
 import * as bridge from '@/services/mobileAgent/bridge';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { isCompleteOwner } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
@@ -78,22 +79,15 @@ describe('a report that was begun in the evening', () => {
     jest.mocked(bridge.listMobileAgentRelease1TaskEvents).mockResolvedValue(events as never);
   }
 
-  /** Tells the site's hours as the backend does, of the present shift. */
-  async function open(
-    hours: number,
-    visits: [from: number, hours: number | null, operationalState?: 'interrupted'][],
-    drafts: Record<string, unknown>,
-    { begunAt = 23, context = attended(37) } = {},
-  ) {
-    jest.setSystemTime(at(hours));
-    jest.spyOn(singleCalls, 'query').mockResolvedValue(context);
-    signIn();
+  type Visit = [from: number, hours: number | null, operationalState?: 'interrupted'];
+
+  /** What the ledger has of them by now. */
+  function keepVisits(visits: Visit[]): void {
     const { companyId, workerId } = captureSession();
-    const owner = { companyId, workerId };
-    if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
     const rows = visits.map(([from, lasted, operationalState]) =>
       phoneRow('2026-06-10', from, lasted, {
-        ...owner,
+        companyId: companyId!,
+        workerId: workerId!,
         syncState: 'pending',
         ...(operationalState && { operationalState }),
       }),
@@ -103,6 +97,22 @@ describe('a report that was begun in the evening', () => {
       getLatestAttendanceHistoryEntry: async () => null,
       getOpenEntryForWorker: async () => null,
     } as never);
+  }
+
+  /** Tells the site's hours as the backend does, of the present shift. */
+  async function open(
+    hours: number,
+    visits: Visit[],
+    drafts: Record<string, unknown>,
+    { begunAt = 23, context = attended(37) } = {},
+  ) {
+    jest.setSystemTime(at(hours));
+    jest.spyOn(singleCalls, 'query').mockResolvedValue(context);
+    signIn();
+    const { companyId, workerId } = captureSession();
+    const owner = { companyId, workerId };
+    if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
+    keepVisits(visits);
     const subject = `gard-${hours}-${visits}`;
     const meant = { ...NOWHERE, at: officeTime.told(at(begunAt)) };
     for (const form of ['task_note', 'task_hours'])
@@ -199,6 +209,21 @@ describe('a report that was begun in the evening', () => {
       expect(await handedIn).toEqual({ workMinutes: 540 });
     },
   );
+
+  test('has the hours of a departure that reaches the ledger only after the form was opened', async () => {
+    const open24 = () => open(24 + 8, [[7, null]], { task_note: 'Gata' });
+    const followed = await open24();
+    expect(followed.current.hours.value).toEqual({});
+    keepVisits([[7, 9]]);
+    offlineSyncService.takenFromCore.tell();
+    await pass(1000);
+    expect(followed.current.hours).toMatchObject({ text: '9:00', value: { workMinutes: 540 } });
+
+    // Nobody has told of it yet.
+    const { current } = await open24();
+    keepVisits([[7, 9]]);
+    expect(await current.hours.toHandIn()).toEqual({ workMinutes: 540 });
+  });
 
   test('is of the present shift where the phone has learnt since that its clock was a day ahead', async () => {
     const { current } = await open(17, [[7, 9]], { task_note: 'Gata' }, { begunAt: 41, context: attended(540) });

@@ -4,6 +4,7 @@ import { readSiteShifts } from '@/services/fieldWork/tasks/siteShifts';
 import { type TaskHours, UNKNOWN_DAY } from '@/services/fieldWork/tasks/taskContext';
 import { prefilledHours, reportedHours } from '@/services/fieldWork/tasks/workHours';
 import type { Meant } from '@/services/foundation/drafts/meant';
+import { watchLedger } from '@/services/hours/localAttendanceHistory';
 import { officeTime } from '@/utils/time';
 import { useEntered } from '../useEntered';
 import { useLatest } from '../useLatest';
@@ -38,7 +39,7 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
   const meant = begun && typedOn ? (begun.at < typedOn.at ? begun : typedOn) : (begun ?? typedOn);
   const at = Math.min(meant?.at ?? Number.POSITIVE_INFINITY, officeTime.now());
   const key = taskId && JSON.stringify([companyId, workerId, taskId, projectId, today]);
-  const { answer: shifts, refresh } = useRead(key, () => readSiteShifts(taskId!, projectId), { follow: onForeground });
+  const { answer: shifts, refresh } = useRead(key, () => readSiteShifts(taskId!, projectId), { follow: watchLedger });
   function hoursBy(known: typeof shifts) {
     const ofShift = known ? known.hoursOf(at, ofToday) : ofToday && UNKNOWN_DAY;
     const day = typed ? typed.day && (ofShift ?? typed.day) : ofShift;
@@ -52,8 +53,8 @@ function useReportHours(taskId: string | null, projectId: unknown, ofToday: Task
     text,
     isFreeField: day === null,
     value,
-    /** Whoever hands in his report before the phone has read its shift has hours, too. */
-    toHandIn: async () => hoursBy(shifts ?? (await refresh())).value,
+    /** Whoever hands in his report before the phone has read its shift, or the end of it, has hours, too. */
+    toHandIn: async () => hoursBy((await refresh()) ?? shifts).value,
     isTyped: typed !== null,
     type(text: string): void {
       // The next figure is of now.

@@ -54,7 +54,7 @@ export async function readLocalHistoryPage(scope: LocalHistoryScope, cursor: str
   return { rows, latestEntry, activeEntry, nextCursor };
 }
 
-function watchLedger(reload: () => void): () => void {
+export function watchLedger(reload: () => void): () => void {
   let timer: TimerHandle | null = null;
   // One change of the ledger is told in several ways at nearly the same time.
   const onChange = () => {
