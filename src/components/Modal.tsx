@@ -25,7 +25,6 @@ interface ModalProps {
   swipeToDismiss?: boolean;
   dark?: boolean;
   page?: string;
-  footer?: ReactNode;
 }
 
 /** The sheet in its larger form, for what needs most of the screen. */

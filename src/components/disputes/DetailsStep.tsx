@@ -5,6 +5,7 @@ import { useMobileCopy } from '@/i18n';
 import type { DisputeType } from '@/services/submissions';
 import { DISPUTE_QUESTIONS, MAX_DISPUTE_MESSAGE } from '@/services/submissions/disputeForm';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { Button } from '../Button';
 import { Heading } from '../Heading';
 import { type } from '../pageStyles';
 import { TextField } from '../TextField';
@@ -73,6 +74,13 @@ export function DetailsStep({ form, disputeType }: DetailsStepProps) {
       />
       {form.hasDayError && <DayWarning />}
       <CopyText style={type.small}>Trimiți o cerere de verificare. Orele nu se modifică automat.</CopyText>
+      <Button
+        icon="arrow-up"
+        isBusy={isBusy}
+        label={copy(isBusy ? 'Se trimite…' : 'Trimite contestația')}
+        isDisabled={form.isDurationInvalid}
+        onPress={form.submit}
+      />
     </>
   );
 }

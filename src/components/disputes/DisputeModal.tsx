@@ -4,7 +4,6 @@ import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { type CompleteSessionOwner, isCompleteOwner, isSameOwner, useAuthStore } from '@/store/authStore';
 import { GN_ACCENTS } from '@/theme/ink';
-import { Button } from '../Button';
 import { Modal } from '../Modal';
 import { type } from '../pageStyles';
 import { CopyText } from '../text';
@@ -58,7 +57,7 @@ const TITLES = {
 function DisputeForm({ owner, ...opening }: DisputeOpening & { owner: CompleteSessionOwner }) {
   const { copy } = useMobileCopy();
   const form = useDisputeForm(owner, opening);
-  const { step, fields, isBusy } = form;
+  const { step, fields } = form;
   return (
     <Modal
       isOpen
@@ -66,17 +65,6 @@ function DisputeForm({ owner, ...opening }: DisputeOpening & { owner: CompleteSe
       title={copy(TITLES[step === 'success' ? form.outcome : step])}
       page={step}
       onClose={form.dismiss}
-      footer={
-        step === 'details' && (
-          <Button
-            icon="arrow-up"
-            isBusy={isBusy}
-            label={copy(isBusy ? 'Se trimite…' : 'Trimite contestația')}
-            isDisabled={form.isDurationInvalid}
-            onPress={form.submit}
-          />
-        )
-      }
     >
       <View style={styles.body}>
         {step === 'type' && <TypeStep form={form} />}

@@ -42,24 +42,7 @@ function WithdrawalSheet({ consent }: { consent: ConsentWithdrawal }) {
   const { copy } = useMobileCopy();
   const { isBusy, cancel } = consent;
   return (
-    <WorkerSheet
-      dark
-      scrollable
-      visible={consent.isAsking}
-      title={copy('Retrage consimțământul')}
-      onClose={cancel}
-      footer={
-        <>
-          <Button
-            variant="danger"
-            label={copy(isBusy ? 'Se retrage…' : 'Retrage acordul')}
-            isBusy={isBusy}
-            onPress={consent.withdraw}
-          />
-          <Button variant="ghost" label={copy('Anulează')} isDisabled={isBusy} onPress={cancel} />
-        </>
-      }
-    >
+    <WorkerSheet dark scrollable visible={consent.isAsking} title={copy('Retrage consimțământul')} onClose={cancel}>
       <View style={styles.stack}>
         <CopyText style={type.body}>
           Ceri oprirea urmăririi locației pe acest telefon. O tură deschisă nu se închide automat, iar pontajele
@@ -73,6 +56,13 @@ function WithdrawalSheet({ consent }: { consent: ConsentWithdrawal }) {
             Acordul nu a putut fi retras. Încearcă din nou.
           </CopyText>
         )}
+        <Button
+          variant="danger"
+          label={copy(isBusy ? 'Se retrage…' : 'Retrage acordul')}
+          isBusy={isBusy}
+          onPress={consent.withdraw}
+        />
+        <Button variant="ghost" label={copy('Anulează')} isDisabled={isBusy} onPress={cancel} />
       </View>
     </WorkerSheet>
   );

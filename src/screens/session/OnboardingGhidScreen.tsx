@@ -55,7 +55,7 @@ export function OnboardingGhidScreen() {
     router.replace('/');
   };
   return (
-    <ActionPage actions={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
+    <ActionPage mainButton={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
       <Intro icon="sparkles" title={copy('Cum funcționează')} />
       {steps.map(({ icon, title, body }, place) => (
         <View

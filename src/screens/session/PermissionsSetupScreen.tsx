@@ -1,6 +1,6 @@
 import { Redirect, router } from 'expo-router';
 import { useEffect, useRef } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, type ScrollView, StyleSheet, View } from 'react-native';
 import { AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
@@ -23,7 +23,13 @@ import { ActionPage } from './ActionPage';
 import { declineTracking } from './declineTracking';
 import { HOW_BY_HAND } from './OnboardingGhidScreen';
 import { PermissionGroupRow } from './PermissionGroupRow';
-import { describeMissingCritical, PERMISSION_GROUPS, SHOWN_PERMISSIONS, stateOfGroup } from './permissionGroups';
+import {
+  describeMissingCritical,
+  PERMISSION_GROUPS,
+  type PermissionGroup,
+  SHOWN_PERMISSIONS,
+  stateOfGroup,
+} from './permissionGroups';
 import { recordPermissionsStep } from './setupJournal';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useSetupReminder } from './useSetupReminder';
@@ -88,6 +94,9 @@ function PermissionsSetupScreenContent() {
     const done = groups.filter(({ state }) => state.allDone).length;
     return copy('{{done}} din {{total}} gata', { done, total: groups.length });
   };
+  const missing = !isLoading && !verificationFailed && groups.find(({ state }) => !state.allDone);
+  const page = useRef<ScrollView>(null);
+  const places = useRef<Partial<Record<PermissionGroup['key'], number>>>({});
   const missingNote = () => {
     if (unfinished.criticalAttendanceScopeMismatch) return copy(OTHER_ACCOUNT);
     // What he allows does not press the button for him.
@@ -102,47 +111,33 @@ function PermissionsSetupScreenContent() {
   };
   const isAnythingMissing = SHOWN_PERMISSIONS.some((key) => permissions[key] !== 'granted');
 
-  const actions = (
-    <>
-      {!isLoading && isAnythingMissing && (
-        <Button
-          variant={canContinue ? 'secondary' : 'primary'}
-          accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
-          isBusy={flow.isBusy}
-          label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
-          onPress={flow.handleEnableAll}
-          testID="permissions-enable-all-btn"
-        />
-      )}
-      {canContinue ? (
-        <Button
-          icon="arrow-forward"
-          isDisabled={isLoading}
-          label={copy('Continuă')}
-          onPress={handleContinue}
-          testID="permissions-continue-btn"
-        />
-      ) : (
-        <>
-          <FontScaleText style={[type.small, type.centred]}>
-            {copy('Telefonul te întreabă pe rând. Tu alegi ce permiți.')}
-          </FontScaleText>
-          {/* Nobody has to give the phone away to be paid. */}
-          <Button
-            variant="secondary"
-            isDisabled={flow.isBusy}
-            label={copy('Prefer pontaj manual')}
-            onPress={preferManual}
-            testID="permissions-manual-btn"
-          />
-        </>
-      )}
-      <Button variant="ghost" label={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
-    </>
+  const enableAll = !isLoading && isAnythingMissing && (
+    <Button
+      variant={canContinue ? 'secondary' : 'primary'}
+      accessibilityLabel={copy('Activează tot — îți cerem permisiunile una câte una')}
+      isBusy={flow.isBusy}
+      label={flow.isBusy ? copy('Îți cerem permisiunile…') : copy('Activează tot')}
+      onPress={flow.handleEnableAll}
+      testID="permissions-enable-all-btn"
+    />
+  );
+  const goOn = (
+    <Button
+      icon="arrow-forward"
+      isDisabled={isLoading}
+      label={copy('Continuă')}
+      onPress={handleContinue}
+      testID="permissions-continue-btn"
+    />
   );
 
   return (
-    <ActionPage testID="permissions-screen" above={<WayBack />} actions={actions}>
+    <ActionPage
+      testID="permissions-screen"
+      above={<WayBack />}
+      mainButton={canContinue ? goOn : enableAll}
+      pageRef={page}
+    >
       <View style={styles.intro}>
         <FontScaleText style={type.kicker}>{copy('Configurarea telefonului')}</FontScaleText>
         <PageTitle text={copy('Pregătim pontajul')} />
@@ -166,24 +161,38 @@ function PermissionsSetupScreenContent() {
 
       <View style={styles.heading}>
         <Heading text={copy('Ce pregătim')} />
-        <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
-          {progress()}
-        </FontScaleText>
+        <View accessibilityLiveRegion="polite">
+          {missing ? (
+            <TextLink
+              iconAfter="chevron-down"
+              label={progress()}
+              onPress={() => page.current?.scrollTo({ y: places.current[missing.group.key] })}
+            />
+          ) : (
+            <FontScaleText style={type.small}>{progress()}</FontScaleText>
+          )}
+        </View>
       </View>
       {isLoading ? (
         <ActivityIndicator color={GN_ACCENTS.lime} size="large" style={styles.loading} />
       ) : (
         groups.map(({ group, state }) => (
-          <PermissionGroupRow
+          <View
             key={group.key}
-            group={group}
-            state={state}
-            permissions={permissions}
-            needsAttention={state.criticalMissing && flow.attempted.has(group.key) && !flow.isBusy}
-            isBusy={flow.isBusy}
-            isRequesting={flow.isBusy && flow.requestingKey !== null && group.items.includes(flow.requestingKey)}
-            onRequest={() => flow.handleRequestGroup(group)}
-          />
+            onLayout={({ nativeEvent }) => {
+              places.current[group.key] = nativeEvent.layout.y;
+            }}
+          >
+            <PermissionGroupRow
+              group={group}
+              state={state}
+              permissions={permissions}
+              needsAttention={state.criticalMissing && flow.attempted.has(group.key) && !flow.isBusy}
+              isBusy={flow.isBusy}
+              isRequesting={flow.isBusy && flow.requestingKey !== null && group.items.includes(flow.requestingKey)}
+              onRequest={() => flow.handleRequestGroup(group)}
+            />
+          </View>
         ))
       )}
       {!isLoading && !canContinue && <FontScaleText style={type.body}>{missingNote()}</FontScaleText>}
@@ -198,6 +207,24 @@ function PermissionsSetupScreenContent() {
         </>
       )}
       <TextLink label={copy('Cum sunt folosite datele tale')} onPress={() => openScreen('/(tabs)/privacy')} />
+      {canContinue ? (
+        enableAll
+      ) : (
+        <>
+          <FontScaleText style={[type.small, type.centred]}>
+            {copy('Telefonul te întreabă pe rând. Tu alegi ce permiți.')}
+          </FontScaleText>
+          {/* Nobody has to give the phone away to be paid. */}
+          <Button
+            variant="secondary"
+            isDisabled={flow.isBusy}
+            label={copy('Prefer pontaj manual')}
+            onPress={preferManual}
+            testID="permissions-manual-btn"
+          />
+        </>
+      )}
+      <Button variant="ghost" label={copy('Deschide setările telefonului')} onPress={phone.openSettings} />
     </ActionPage>
   );
 }

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { type LayoutChangeEvent, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
+import { Button } from '../../Button';
 import { Heading } from '../../Heading';
 import { type } from '../../pageStyles';
 import { TextField } from '../../TextField';
@@ -17,7 +18,7 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
   const { hours, photos, isBusy } = sheet;
   const scrollTo = useSheetScroll();
   const hasOpened = useRef(false);
-  /** The button that opens it stands below everything: without this nothing seems to happen. */
+  /** It opens at the sheet's lower edge: without this nothing seems to happen. */
   function open({ nativeEvent }: LayoutChangeEvent): void {
     if (!hasOpened.current) scrollTo(nativeEvent.layout.y);
     hasOpened.current = true;
@@ -46,6 +47,13 @@ export function ReportForm({ sheet, projectName }: { sheet: TaskSheetState; proj
         onChangeText={sheet.setNote}
         placeholder={copy('Ce ai făcut? Ai întâmpinat probleme?')}
         value={sheet.note}
+      />
+      <Button
+        icon="send"
+        isBusy={isBusy}
+        isDisabled={sheet.blocked || photos.uploading}
+        label={copy(isBusy ? 'Se trimite…' : 'Trimite spre verificare')}
+        onPress={sheet.sendReport}
       />
     </View>
   );

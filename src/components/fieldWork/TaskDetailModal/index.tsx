@@ -36,27 +36,8 @@ function TaskSheet(props: TaskSheetProps) {
   const { status, blocked } = sheet;
   useReadOnSight([task._id]);
   const description = trimmedOrNull(task.description);
-  function mainButton() {
-    if (sheet.isReporting) {
-      return (
-        <Button
-          icon="send"
-          isBusy={sheet.isBusy}
-          isDisabled={blocked || sheet.photos.uploading}
-          label={copy(sheet.isBusy ? 'Se trimite…' : 'Trimite spre verificare')}
-          onPress={sheet.sendReport}
-        />
-      );
-    }
-    if (blocked) return null;
-    if (canStart(status)) {
-      return <Button icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />;
-    }
-    if (status !== 'in_progress') return null;
-    return <Button icon="document-text-outline" label={copy('Pregătește raportul')} onPress={sheet.openReport} />;
-  }
   return (
-    <Modal dark isOpen onClose={sheet.close} size="xl" title={copy('Detalii lucrare')} footer={mainButton()}>
+    <Modal dark isOpen onClose={sheet.close} size="xl" title={copy('Detalii lucrare')}>
       <View style={styles.body}>
         <View style={fieldLayout.pair}>
           {taskBadges(status, task.priority).map((badge) => (
@@ -82,6 +63,12 @@ function TaskSheet(props: TaskSheetProps) {
           <LucrareBeforeWork isDisabled={sheet.isBusy} locale={locale} {...sheet.beforeWork} />
         )}
         <TaskPendingStatus {...sheet.pendingStatus} onReopened={sheet.openReport} />
+        {canStart(status) && !blocked && (
+          <Button icon="play" isBusy={sheet.isBusy} label={copy('Începe lucrarea')} onPress={sheet.start} />
+        )}
+        {status === 'in_progress' && !sheet.isReporting && !blocked && (
+          <Button icon="document-text-outline" label={copy('Pregătește raportul')} onPress={sheet.openReport} />
+        )}
         {status === 'completion_submitted' && (
           <Banner icon="time-outline" text={copy('Raport trimis spre verificare')}>
             <CopyText style={type.small}>Șeful de șantier va confirma lucrarea sau va cere clarificări.</CopyText>

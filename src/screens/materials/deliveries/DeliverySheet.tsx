@@ -51,22 +51,6 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
           ? copy('Ce a venit de la {{supplier}}?', { supplier: record.supplier })
           : copy('Ce ai primit efectiv?')
       }
-      footer={
-        <>
-          {form.error && (
-            <FontScaleText accessibilityRole="alert" style={styles.error}>
-              {copy(form.error)}
-            </FontScaleText>
-          )}
-          <Button
-            size="lg"
-            label={copy(words.send)}
-            isBusy={state.isSending}
-            isDisabled={!state.canSend}
-            onPress={state.submit}
-          />
-        </>
-      }
     >
       <View style={styles.form}>
         <View style={styles.group}>
@@ -92,11 +76,23 @@ export function DeliverySheet({ form: state }: { form: DeliveryForm }) {
             Ai scris mai mult decât mai vine: bifează „A venit mai mult” la rândul acela.
           </CopyText>
         )}
+        {form.error && (
+          <FontScaleText accessibilityRole="alert" style={styles.error}>
+            {copy(form.error)}
+          </FontScaleText>
+        )}
         {state.isUnderWay && (
           <CopyText accessibilityLiveRegion="polite" style={type.warning}>
             Există o confirmare în curs. Reîncercăm exact aceleași cantități până primim răspunsul serverului.
           </CopyText>
         )}
+        <Button
+          size="lg"
+          label={copy(words.send)}
+          isBusy={state.isSending}
+          isDisabled={!state.canSend}
+          onPress={state.submit}
+        />
       </View>
     </WorkerSheet>
   );

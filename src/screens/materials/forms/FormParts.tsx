@@ -39,16 +39,8 @@ export interface MaterialSheetProps extends MaterialFormProps {
 export function FormSheet(props: FormSheetProps) {
   const { copy } = useMobileCopy();
   const { form, visible, onClose, title, savedTitle, savedText, children } = props;
-  const isWriting = !form.isSaved && !!form.draft.value;
   return (
-    <WorkerSheet
-      dark
-      scrollable
-      visible={visible}
-      onClose={onClose}
-      title={copy(form.isSaved ? savedTitle : title)}
-      footer={isWriting && <SendPart {...props} />}
-    >
+    <WorkerSheet dark scrollable visible={visible} onClose={onClose} title={copy(form.isSaved ? savedTitle : title)}>
       <View style={styles.form}>
         {form.isSaved && (
           <>
@@ -60,7 +52,12 @@ export function FormSheet(props: FormSheetProps) {
           </>
         )}
         {!form.isSaved && !form.draft.value && <FormNotLoaded draft={form.draft} />}
-        {isWriting && children}
+        {!form.isSaved && form.draft.value && (
+          <>
+            {children}
+            <SendPart {...props} />
+          </>
+        )}
       </View>
     </WorkerSheet>
   );
@@ -139,7 +136,7 @@ function SendPart({ form, failure, label, labelAgain, accessibilityLabel, hint }
   const isFrozen = !!draft.value?.submission;
   const isUnwritten = draft.error === 'write';
   return (
-    <>
+    <View style={styles.group}>
       {(form.hasFailed || isUnwritten) && (
         <FontScaleText accessibilityRole="alert" style={styles.error}>
           {copy(form.hasFailed ? failure : 'Nu s-a putut salva pe telefon. Încearcă din nou.')}
@@ -161,6 +158,6 @@ function SendPart({ form, failure, label, labelAgain, accessibilityLabel, hint }
         onPress={form.send}
       />
       {hint && !isFrozen && <CopyText style={styles.hint}>{hint}</CopyText>}
-    </>
+    </View>
   );
 }

@@ -25,23 +25,6 @@ export function ReceiptSheet({ form, isShown }: ReceiptSheetProps) {
       visible={isShown && request !== null}
       onClose={form.close}
       title={copy('Ce ai primit efectiv?')}
-      footer={
-        <>
-          {error && (
-            <FontScaleText accessibilityRole="alert" style={styles.error}>
-              {copy(error)}
-            </FontScaleText>
-          )}
-          <Button
-            size="lg"
-            label={copy(confirmingId ? 'Se verifică…' : 'Confirmă cantitățile primite')}
-            accessibilityLabel={copy('Confirmă cantitățile primite')}
-            isBusy={confirmingId !== null}
-            isDisabled={!form.canConfirm}
-            onPress={form.confirmDelivered}
-          />
-        </>
-      }
     >
       <View style={styles.form}>
         <CopyText style={type.muted}>
@@ -68,6 +51,19 @@ export function ReceiptSheet({ form, isShown }: ReceiptSheetProps) {
             />
           </View>
         ))}
+        {error && (
+          <FontScaleText accessibilityRole="alert" style={styles.error}>
+            {copy(error)}
+          </FontScaleText>
+        )}
+        <Button
+          size="lg"
+          label={copy(confirmingId ? 'Se verifică…' : 'Confirmă cantitățile primite')}
+          accessibilityLabel={copy('Confirmă cantitățile primite')}
+          isBusy={confirmingId !== null}
+          isDisabled={!form.canConfirm}
+          onPress={form.confirmDelivered}
+        />
       </View>
     </WorkerSheet>
   );
