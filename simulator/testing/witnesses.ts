@@ -8,6 +8,7 @@ import type { ControlParts } from '../backend/controls/parts';
 import { payrollControls } from '../backend/controls/payroll';
 import { DEMONSTRATION, seedDemonstration } from '../backend/demonstration';
 import { receiveOperation } from '../backend/rules/receipts';
+import { assignmentsOf } from '../backend/rules/schedule';
 import { requireSession, startSession } from '../backend/rules/sessions';
 import type { AttendanceOperation } from '../backend/schema';
 import { createStorage } from '../backend/storage';
@@ -95,6 +96,13 @@ export function decide(decision: 'adopt_phone' | 'keep_official'): void {
     office.judgeEntry({ entryId, verdict: decision === 'adopt_phone' ? 'approved' : 'rejected' });
 }
 
+/** He works every day alike. Without hours he is on the list of the site's kiosk. */
+function plan(projectId: string, hours?: string): void {
+  const [startTime, endTime] = (hours ?? '08:00-17:00').split('-') as [string, string];
+  const shift = { projectId, startTime, endTime, weekdays: hours ? [0, 1, 2, 3, 4, 5, 6] : [] };
+  store.transact((db) => db.insert('assignments', { companyId: company, workerId: workers.ion, ...shift }));
+}
+
 /** Without a length, the usual one. */
 const allowShifts = (maxShiftDurationMs?: number) =>
   store.transact((db) => db.patch('companies', company, { maxShiftDurationMs }));
@@ -104,7 +112,8 @@ function act(step: string): void {
   const [latest] = entries();
   const entryId = latest?._id ?? '';
   const [from, until] = time.split('-').map(timeOf) as [number, number];
-  if (verb === 'allowed') allowShifts(from - timeOf('00:00'));
+  if (verb === 'planned') plan(sites.aviatiei, time);
+  else if (verb === 'allowed') allowShifts(from - timeOf('00:00'));
   else if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from, checkOut: until });
   else if (verb === 'held') office.judgeEntry({ entryId, verdict: 'blocked_review' });
   else if (verb === 'ended') office.correctEntry({ entryId, checkOut: from });
@@ -123,8 +132,10 @@ function act(step: string): void {
 export function play(steps: string[]): void {
   store.transact((db) => {
     for (const table of TABLES) for (const { _id } of db.all(table)) db.remove(table, _id);
+    for (const { _id } of assignmentsOf(db, workers.ion)) db.remove('assignments', _id);
   });
   allowShifts();
+  for (const projectId of [sites.aviatiei, sites.titan]) plan(projectId);
   const visits = new Map<string, { id: string; came: number; lost?: string }>();
   for (const step of steps) {
     const [witness, what, ...rest] = step.replace(' elsewhere', '').split(' ') as [string, string, ...string[]];

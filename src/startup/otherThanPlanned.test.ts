@@ -1,4 +1,5 @@
 import { DEMONSTRATION } from '@simulator/backend';
+import { closeEntry, openEntry } from '@simulator/backend/rules/toldVisits';
 import type { AttendanceMode } from '@simulator/backend/schema';
 import { type PhoneInPocket, putPhoneIntoPocket } from '@simulator/testing/phoneInPocket';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
@@ -132,4 +133,29 @@ describe('whoever goes home without a press has his hours', () => {
     await leaveUnsaid();
     expect(heard()).toEqual(told ? [expect.stringContaining(told)] : []);
   });
+});
+
+test('whoever forgets his button, and comes and goes by the kiosk of the next site, has his afternoon, and no visit goes on', async () => {
+  await begin('manual');
+  await pass(5);
+  pocket.arrive();
+  await press(projectId);
+  await pass(60);
+  pocket.arrive(DEMONSTRATION.sites.titan);
+  const [checkIn, checkOut] = [0, 60].map((minutes) => pocket.phone.time.now() + minutes * MINUTE) as [number, number];
+  const inTitan = pocket.backend.change((db) => {
+    const project = db.get('projects', DEMONSTRATION.sites.titan)!;
+    const place = { worker: db.get('workers', workerId)!, project };
+    return openEntry(db, { ...place, at: checkIn, source: 'kiosk', operationId: 'in' });
+  });
+  await pass(60);
+  pocket.backend.change((db) => closeEntry(db, inTitan, { at: checkOut, operationId: 'out' }));
+  pocket.leave();
+  await pass(30);
+  expect(await pocket.phone.application.wake('PressAttendance')).toMatchObject({ success: false });
+  await pass(30);
+  expect(entries()).toMatchObject([
+    { checkIn, checkOut, payrollStatus: 'eligible' },
+    { operationalState: 'interrupted', interruptedAt: checkIn, interruptionOperationId: expect.any(String) },
+  ]);
 });

@@ -18,6 +18,8 @@ export interface Seen {
 /** What one witness has told of one visit. */
 export interface ToldVisit {
   witness: 'phone' | 'kiosk' | 'office';
+  /** The site. */
+  projectId: string;
   /** By which whoever tells of it signs. */
   signingKeyId?: string;
   came: Seen;
@@ -30,7 +32,7 @@ export interface ToldVisit {
 export interface Stretch<Visit extends ToldVisit = ToldVisit> {
   from: number;
   end?: Seen;
-  lost?: Seen | 'unseen';
+  lost?: Seen;
   /** Those that began in it. */
   visits: Visit[];
   /** Where a departure has opened it, by which he came. */
@@ -64,11 +66,11 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
   for (const [index, event] of events.entries()) {
     const { seen, visit } = event;
     const last = stretches.at(-1);
-    const isAway = !last || last.end || last.lost || hadLeftUnseen(event, last);
+    const isAway = !last || last.end || last.lost || hadLeftUnseen(last, visit, seen.at);
     const what = isAway && isCorrected(events, index) ? 'came' : asHisPhoneSawIt(event, events);
     if (what !== 'came') depart(stretches, { ...event, what }, visits);
     else if (isAway) {
-      if (last && !last.end) last.lost ??= 'unseen';
+      if (last && !last.end) last.lost ??= { at: seen.at };
       stretches.push({ from: seen.at, visits: [], openedBy: seen === visit.came ? undefined : visit });
     }
     if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
@@ -159,15 +161,22 @@ function asHisPhoneSawIt({ what, seen, visit }: Event<ToldVisit>, events: readon
 
 const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT_MS;
 
-/** Who comes again has left before, though the witness that tells of it has missed that. */
-function hadLeftUnseen({ seen, visit }: Event<ToldVisit>, { from, visits }: Stretch): boolean {
+/**
+ * Whoever comes has left before, though nobody has told of it: he is elsewhere, has come to another day's work, or his phone
+ * has missed it.
+ */
+export function hadLeftUnseen(
+  { from, visits }: Pick<Stretch, 'from' | 'visits'>,
+  next: ToldVisit,
+  at: number,
+): boolean {
   const isMissed = (one: ToldVisit) =>
     one.witness === 'phone' &&
-    isSameWitness(one, visit) &&
+    isSameWitness(one, next) &&
     !one.left &&
     !one.lost &&
-    seen.at - one.came.at > NOTICED_WITHIN_MS;
-  return seen.at - from > LONGEST_DAY_MS || visits.some(isMissed);
+    at - one.came.at > NOTICED_WITHIN_MS;
+  return at - from > LONGEST_DAY_MS || visits.some((one) => one.projectId !== next.projectId || isMissed(one));
 }
 
 function depart<Visit extends ToldVisit>(

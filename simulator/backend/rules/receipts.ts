@@ -5,7 +5,7 @@ import type { Document, Reader, Writer } from '../store';
 import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEntry } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
-import { isAnswered, isSameMoment, isSameWitness, type Seen } from './presence';
+import { hadLeftUnseen, isAnswered, isSameMoment, isSameWitness, type Seen } from './presence';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -156,11 +156,11 @@ function judgeCheckIn(db: Writer, worker: Document<'workers'>, operation: Attend
 
 /** Who tells of both has missed the end of this one, and what the office has opened elsewhere nobody else ends. */
 function isSupplanted(one: Told, next: Telling): boolean {
-  const agoMs = next.came.at - one.came.at;
+  const { at } = next.came;
+  const agoMs = at - one.came.at;
   if (one.left || one.lost || agoMs < 0 || agoMs > LONGEST_DAY_MS) return false;
-  const isByPhone = one.witness === 'phone' && isSameWitness(one, next);
-  if (one.projectId === next.projectId) return isByPhone && !isSameMoment(one.came.at, next.came.at);
-  return one.witness === 'office' || isByPhone;
+  const isByTeller = one.witness === 'office' || (one.witness === 'phone' && isSameWitness(one, next));
+  return isByTeller && hadLeftUnseen({ from: one.came.at, visits: [one] }, next, at);
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {

@@ -1,4 +1,4 @@
-import { isMostlyWithin, LONGEST_DAY_MS, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
+import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisit';
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
@@ -10,7 +10,6 @@ declare module '../schema' {
     /** All that was told of each worker's visits, by whichever road. His entries follow from it. */
     toldVisits: OfWorker &
       ToldVisit & {
-        projectId: string;
         mobileSessionId?: string;
         mobileSegmentId?: string;
         source: string;
@@ -229,14 +228,17 @@ export function lineOf(db: Reader, workerId: string): StretchAt[] {
       presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
     )
     .sort((one, other) => one.from - other.from);
-  // He has come elsewhere since. A kiosk does not see anybody go, nor does a phone that he has left behind.
-  const isLeftBehind = (one: Told, next: StretchAt) =>
-    one.witness === 'kiosk' ||
-    next.from - one.came.at > LONGEST_DAY_MS ||
-    next.visits.some((other) => other.witness === one.witness && !isSameWitness(other, one));
-  const isLeftUnseen = ({ visits, end, lost }: StretchAt, next?: StretchAt) =>
-    next && !end && !lost && visits.every((one) => isLeftBehind(one, next));
-  return line.map((one, index) => (isLeftUnseen(one, line[index + 1]) ? { ...one, lost: 'unseen' } : one));
+  return line.map((one) => asHeLeft(one, line));
+}
+
+/** Whoever has come elsewhere has left. An end that nothing proves counts until then, or until he was last seen. */
+function asHeLeft(one: StretchAt, line: readonly StretchAt[]): StretchAt {
+  const next = line.find(({ from, projectId }) => from > one.from && projectId !== one.projectId);
+  const { end, lost } = one;
+  if (!next) return one;
+  if (!end) return lost ? one : { ...one, lost: { at: next.from } };
+  const leftAt = Math.max(next.from, end.lastSeenAt ?? 0);
+  return end.isUnproven && leftAt < end.at ? { ...one, end: { ...end, at: leftAt } } : one;
 }
 
 /** Where the office has decided on its beginning, it counts from the next arrival. Null where nobody else has come. */
@@ -305,13 +307,12 @@ function write(
         status: 'active',
         payrollStatus: isDoubtful ? 'blocked_review' : 'none',
         checkOutOperationId: undefined,
-        lastSeenAt: undefined,
         locationCheckOut: undefined,
+        interruptionOperationId: lost?.operationId,
+        interruptedAt: lost?.at,
+        interruptionReason: lost?.reason,
+        lastSeenAt: lost?.lastSeenAt,
       };
-  if (lost && lost !== 'unseen') {
-    const { operationId: interruptionOperationId, at: interruptedAt, reason: interruptionReason, lastSeenAt } = lost;
-    Object.assign(changes, { interruptionOperationId, interruptedAt, interruptionReason, lastSeenAt });
-  }
   Object.assign(changes, { checkIn, checkOut, withdrawn: undefined });
   const isChanged = Object.entries(changes).some(([name, value]) => entry[name as keyof TimeEntry] !== value);
   return isChanged ? changeEntry(db, entry, changes) : entry;

@@ -208,6 +208,17 @@ test('a visit that this phone began ends once its worker leaves by the kiosk, no
   ]);
 });
 
+test('a visit that this phone began is left to the office once its worker has come elsewhere by the kiosk', async () => {
+  const { store, entries, database } = await openTestStore();
+  await store.commitCheckIn(checkIn('in'));
+  await store.mirrorServerCheckIn(ON_SERVER);
+  await prepareOfficialAttendanceTables(database);
+  await copyOfficial(database, { operationalState: 'interrupted', interruptedAt: NINE + 4 * HOUR });
+  expect(await store.endForgottenVisits(OWNER)).toBe(0);
+  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(1);
+  expect(await entries()).toMatchObject([{ operational_state: 'interrupted', interrupted_at: NINE + 4 * HOUR }]);
+});
+
 test('a visit that both sides know by its time is linked', async () => {
   const { store, entries } = await openTestStore();
   const visit = await store.commitCheckIn(checkIn('in'));

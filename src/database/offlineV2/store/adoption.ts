@@ -228,7 +228,7 @@ export async function endMirroredVisits(
   context: StoreContext,
   { until = null, ...worker }: Worker & { until?: number | null },
 ): Promise<number> {
-  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt) AND (isLeftToOffice OR hours >= 0)`;
+  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt)`;
   const withdrawn = await forgetWithdrawnVisits(context, worker);
   return withdrawn + (await endAsOfficial(context, worker, condition, [until]));
 }
@@ -251,11 +251,12 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
 
 /**
  * Ends the visits that this phone has recorded, and that their worker has left by a kiosk or another phone: he has said so
- * himself, and need not say it again. Only for a worker whom the core does not watch. Answers how many.
+ * himself, and need not say it again. Whoever has come elsewhere so has left, too, though nobody knows when. Only for a worker
+ * whom the core does not watch. Answers how many.
  */
 export function endVisitsLeftElsewhere(context: StoreContext, worker: Worker): Promise<number> {
   // What the office ends names no operation.
-  return endOwnAsOfficial(context, worker, "o.body_json ->> 'checkOutOperationId' IS NOT NULL");
+  return endOwnAsOfficial(context, worker, "(isLeftToOffice OR o.body_json ->> 'checkOutOperationId' IS NOT NULL)");
 }
 
 function endOwnAsOfficial(
@@ -266,8 +267,7 @@ function endOwnAsOfficial(
 ): Promise<number> {
   const isOpenHere = `NOT EXISTS (
     SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
-  const ended = `${isOpenHere} AND NOT isLeftToOffice AND hours >= 0 AND ${condition}`;
-  return endAsOfficial(context, worker, ended, values);
+  return endAsOfficial(context, worker, `${isOpenHere} AND ${condition}`, values);
 }
 
 interface Worker {
@@ -344,7 +344,7 @@ async function endAsOfficial(
               json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endedAt
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
-          AND o.kind = 'row' AND endedAt IS NOT NULL AND ${condition}`,
+          AND o.kind = 'row' AND endedAt IS NOT NULL AND (isLeftToOffice OR hours >= 0) AND ${condition}`,
       [companyId, workerId, ...values],
     );
     const now = context.now();
