@@ -51,8 +51,7 @@ export async function typePin(at: number, link: string | null) {
   }
   let answer = await kioskService.authenticateWithPin(workers.ion, PIN);
   // It has had him at work overnight: he says that he has come.
-  if (answer.question?.asks === 'isNextDay')
-    answer = await kioskService.processCheckInOut(workers.ion, 'Ion', 'pin', true);
+  if (answer.question?.asks === 'isNextDay') answer = await kioskService.processCheckInOut(workers.ion, 'Ion', 'pin');
   if (!answer.success) throw new Error(`The kiosk refused him: ${JSON.stringify(answer)}`);
   await send();
   return answer.isCheckOut ? 'left' : 'came';

@@ -57,8 +57,8 @@ export async function startKiosk(site: Kept) {
       for (const digit of pin) pad?.pressKey(digit as '1');
       let answer = await read(({ result }) => result);
       if (answer?.question) {
-        if (isLeaving !== (answer.question.asks !== 'isBack')) {
-          shown.terminal!.deny(worker);
+        if (isLeaving !== (answer.question.asks === 'isLeaving')) {
+          shown.terminal!.deny();
           return isLeaving ? 'left' : 'came';
         }
         const asked = answer;

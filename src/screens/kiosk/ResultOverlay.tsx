@@ -17,10 +17,10 @@ import type { ChosenWorker } from './useTerminal';
 interface ResultOverlayProps {
   result: KioskAuthResult;
   passedAt: number | undefined;
-  /** He leaves, or is back already. */
+  /** He leaves, or is back. */
   onConfirm(worker: ChosenWorker): void;
-  /** He stays at work, or away from it, or has come to another day's work. */
-  onDeny(worker: ChosenWorker): void;
+  /** He stays at work, or away from it. */
+  onDeny(): void;
 }
 
 /** Coming, leaving and failing are told apart from where the next worker waits, by colour and sign. */
@@ -42,7 +42,7 @@ const LEFT = ['Ai plecat la {{time}}.', 'Ai plecat pe {{day}}, la {{time}}.'] as
 const QUESTIONS = {
   isLeaving: { since: CAME, no: 'Rămân la lucru', yes: 'Plec acum' },
   isBack: { since: LEFT, no: 'Nu, am plecat', yes: 'Da, lucrez din nou' },
-  isNextDay: { since: CAME, no: 'Da, lucrez din nou', yes: 'Nu, plec acum' },
+  isNextDay: { since: CAME, no: 'Nu, plec acum', yes: 'Da, lucrez din nou' },
 } as const;
 
 /** What his last visit lacks. */
@@ -94,7 +94,7 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
             )}
             {/* As wide as the wider of them. */}
             <View style={styles.answers}>
-              <Button label={copy(asked.no)} size="lg" onPress={() => onDeny(worker)} />
+              <Button label={copy(asked.no)} size="lg" onPress={onDeny} />
               <Button label={copy(asked.yes)} size="lg" variant="secondary" onPress={() => onConfirm(worker)} />
             </View>
           </>

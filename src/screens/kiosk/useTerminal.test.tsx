@@ -82,34 +82,37 @@ test.each([
   await ask();
   act(() => result.current.confirm(ION));
   await pass(0);
-  expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc', false);
+  expect(record).toHaveBeenCalledWith('ion', 'Ion', 'nfc');
   expect(result.current.result).toBe(recorded);
 });
 
-test('after a long day he leaves, or has come to the next one, as he says, and who says nothing has his time noted', async () => {
-  const question = { success: false, worker: ION, question: { asks: 'isNextDay', since: 0 } } as const;
-  jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(question);
+test('after a long day he has left, whatever he says or does not say, and comes only when he says so', async () => {
+  const left = { success: true, worker: ION, isCheckOut: true } as const;
+  const asked = { ...left, question: { asks: 'isNextDay', since: 0 } } as const;
+  jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue(asked);
   const record = jest.spyOn(kioskService, 'processCheckInOut').mockClear().mockResolvedValue({ success: true });
   const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
   const { result } = renderHook(() => useTerminal(view, jest.fn()));
-  for (const answer of ['confirm', 'deny'] as const) {
+  const ask = async () => {
     act(() => result.current.readCard());
     await pass(0);
-    act(() => result.current[answer](ION));
-    await pass(5000);
-  }
+    expect(result.current.result).toEqual(asked);
+  };
   for (const leaveUnanswered of [() => pass(15_000), pressBack]) {
-    act(() => result.current.readCard());
-    await pass(0);
+    await ask();
     await leaveUnanswered();
-    await pass(5000);
+    expect(result.current.result).toBeNull();
   }
-  expect(record.mock.calls).toEqual([
-    ['ion', 'Ion', 'nfc', false],
-    ['ion', 'Ion', 'nfc', true],
-    ['ion', 'Ion', 'nfc', false],
-    ['ion', 'Ion', 'nfc', false],
-  ]);
+  await ask();
+  act(() => result.current.deny());
+  expect(result.current.result).toEqual(left);
+  await pass(5000);
+  expect([result.current.result, record.mock.calls]).toEqual([null, []]);
+
+  await ask();
+  act(() => result.current.confirm(ION));
+  await pass(0);
+  expect(record.mock.calls).toEqual([['ion', 'Ion', 'nfc']]);
 });
 
 test('a manager who ends the kiosk reads who is still present, and may leave it open', async () => {

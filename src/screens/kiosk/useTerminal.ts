@@ -158,13 +158,14 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   }
 
   /** The kiosk knows whether he is at work: it records the other. */
-  function confirm({ id, name }: ChosenWorker, isNextDay = false) {
+  function confirm({ id, name }: ChosenWorker) {
     if (live.isProcessing) return;
-    void authenticate(() => kioskService.processCheckInOut(id, name, mode, isNextDay), KIOSK_ERRORS.authentication);
+    void authenticate(() => kioskService.processCheckInOut(id, name, mode), KIOSK_ERRORS.authentication);
   }
 
-  function deny(worker: ChosenWorker) {
-    if (result?.question?.asks === 'isNextDay') confirm(worker, true);
+  /** Whoever has just left reads that he has. */
+  function deny() {
+    if (result?.isCheckOut) setResult({ ...result, question: undefined });
     else stay();
   }
 
@@ -172,9 +173,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   function stay() {
     setResult(null);
     choose(null);
-    // Whoever decides on so long a visit sees when he was here. Taken to have come, a man who goes home would be paid for the
-    // night, and nobody asked.
-    if (result?.worker && result.question?.asks === 'isNextDay') confirm(result.worker);
   }
 
   function switchMode(next: KioskAuthMethod) {

@@ -204,15 +204,15 @@ test('who left by a kiosk that was killed has come the next morning, and is told
 
 test.each([
   ['has come to another day’s work when he says so', true, [{ checkOut: 15 }, { checkIn: 15, checkOut: 24 }]],
-  ['leaves after a long day when he says so', false, [{ checkOut: 15 }]],
+  ['has left, though he walks on when he is asked whether he is back', false, [{ checkOut: 15 }]],
 ])('who shows himself fifteen hours after his arrival %s', async (_, isNextDay, visits) => {
   const kiosk = await setUp();
   const cameAt = current.phone.now;
   await kiosk.authenticateWithPin('dan', DAN.pin);
   pass(15 * HOUR);
-  const asked = { success: false, question: { asks: 'isNextDay', since: cameAt } };
-  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject(asked);
-  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin', isNextDay)).toMatchObject({ isCheckOut: !isNextDay });
+  const left = { success: true, isCheckOut: true, hoursWorked: 15, question: { asks: 'isNextDay', since: cameAt } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject(left);
+  if (isNextDay) expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ isCheckOut: false });
   expect(present(kiosk)).toEqual(isNextDay ? ['dan'] : []);
   pass(9 * HOUR);
   if (isNextDay) expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ hoursWorked: 9 });
@@ -453,7 +453,7 @@ test('whoever comes to another day’s work after he was taken off the roster ca
   await kiosk.syncWorkersFromServer([]);
   pass(15 * HOUR);
   await kiosk.authenticateWithPin('dan', DAN.pin);
-  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin', true)).toMatchObject({ isCheckOut: false });
+  expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ isCheckOut: false });
   pass(8 * HOUR);
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 8 });
 });

@@ -1,4 +1,3 @@
-import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { isForgotten, longestKnownShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { readSignedInWorker } from '@/store/signedIn';
@@ -31,7 +30,7 @@ import type {
   KioskWorker,
   KioskWorkerPin,
 } from './types';
-import { checkIn, checkOut, comeNextDay } from './visits';
+import { checkIn, checkOut } from './visits';
 
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
@@ -141,21 +140,12 @@ export class KioskService {
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && cameAtOf(session);
     if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
-    const isLongAgo = cameAt !== undefined && phoneTime.now() - cameAt > LONGEST_DAY_MS;
-    // After more than any shift lasts he has come.
-    if (isLongAgo && !(await isForgotten(session!)))
-      return { success: false, worker, question: { asks: 'isNextDay', since: cameAt } };
     const left = session ? undefined : this.lastDepartureOf(id);
     if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };
     return this.processCheckInOut(id, name, authMethod);
   }
 
-  async processCheckInOut(
-    workerId: string,
-    workerName: string,
-    authMethod: KioskAuthMethod,
-    isNextDay = false,
-  ): Promise<KioskAuthResult> {
+  async processCheckInOut(workerId: string, workerName: string, authMethod: KioskAuthMethod): Promise<KioskAuthResult> {
     if (this.processing.has(workerId)) return failure(KIOSK_ERRORS.inProgress);
     this.processing.add(workerId);
     try {
@@ -164,10 +154,10 @@ export class KioskService {
         if (this.isOfAnotherCompany()) return failure(KIOSK_ERRORS.noProject);
         const visitor = { workerId, workerName, authMethod };
         const session = this.store.sessions.value.get(workerId);
-        const goOn = isNextDay ? comeNextDay : checkOut;
-        const result = await (session ? goOn(this.store, visitor, session) : checkIn(this.store, visitor));
+        const result = await (session ? checkOut(this.store, visitor, session) : checkIn(this.store, visitor));
         if (this.store.sessions.value.get(workerId) !== session) {
-          if (session?.isOffRoster && !this.store.sessions.value.has(workerId)) await this.forgetVisitor(workerId);
+          const isGone = !this.store.sessions.value.has(workerId) && !result.question;
+          if (session?.isOffRoster && isGone) await this.forgetVisitor(workerId);
           this.listeners.tell(this.getStatus());
         }
         return result;

@@ -1,3 +1,4 @@
+import { LONGEST_DAY_MS } from '@/database/offlineV2/sameVisit';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import { isVisitOver } from '@/services/attendanceCore/authoritySubmit';
 import { isForgotten } from '@/services/sessionAuthority/forgottenVisit';
@@ -77,17 +78,6 @@ async function goOnAfter(session: KioskSession, store: KioskStore, visitor: Visi
   return leftAt === undefined ? beginAnew(store, visitor) : checkIn(store, visitor);
 }
 
-/** The kiosk had him at work since the day before. By an arrival right after it the office sees that he has not left now. */
-export async function comeNextDay(
-  store: KioskStore,
-  visitor: Visitor,
-  session: KioskSession,
-): Promise<KioskAuthResult> {
-  const departure = await checkOut(store, visitor, session);
-  const isAway = departure.isCheckOut || departure.question?.asks === 'isBack';
-  return isAway ? checkIn(store, visitor) : departure;
-}
-
 export async function checkOut(store: KioskStore, visitor: Visitor, session: KioskSession): Promise<KioskAuthResult> {
   const now = phoneTime.now();
   const cameAt = cameAtOf(session);
@@ -112,5 +102,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
     store.sessions.value.set(visitor.workerId, session);
     return failure(KIOSK_ERRORS.sessionStore);
   }
-  return { success: true, worker: workerOf(visitor), isCheckOut: true, hoursWorked };
+  const departure: KioskAuthResult = { success: true, worker: workerOf(visitor), isCheckOut: true, hoursWorked };
+  // He may have come instead. Noted first, he may also walk on.
+  return now - cameAt > LONGEST_DAY_MS ? { ...departure, question: { asks: 'isNextDay', since: cameAt } } : departure;
 }

@@ -79,14 +79,13 @@ test('who came to a kiosk that was killed, and forgot to leave, comes by his nex
 });
 
 test.each([
-  [15, { success: false, question: { asks: 'isNextDay', since: CAME } }],
+  [15, { success: false, question: { asks: 'isBack', since: CAME + 8 * HOUR } }],
   [24, { success: true, isCheckOut: false }],
 ])('who left by a kiosk that was killed does not leave again %d hours after he came', async (hours, answer) => {
   await typePin(0);
   await typePinAndKill(8);
   expect(await typePin(hours)).toEqual({ ...answer, worker: { id: 'dan', name: 'Dan' } });
-  if (!answer.success)
-    expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin', true)).toMatchObject({ success: true });
+  if (!answer.success) expect(await kiosk.processCheckInOut('dan', 'Dan', 'pin')).toMatchObject({ success: true });
   expect((await visitsInLedger())[0]).toMatchObject({ checkIn: CAME, checkOut: CAME + 8 * HOUR });
 });
 
