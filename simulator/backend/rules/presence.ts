@@ -47,6 +47,9 @@ interface Event<Visit extends ToldVisit> {
   visit: Visit;
 }
 
+/** Whoever leaves so soon after he came has corrected the kiosk. */
+const CORRECTED_WITHIN_MS = 2 * 60_000;
+
 /** Whoever is away for so long comes back to another day's work. */
 const NIGHT_MS = 10 * 3_600_000;
 
@@ -86,7 +89,7 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
  */
 const isPassing = ({ from, end, visits }: Stretch, before?: Stretch, next?: Stretch) =>
   !!end &&
-  isSameMoment(from, end.at) &&
+  end.at - from <= CORRECTED_WITHIN_MS &&
   visits.every(({ witness }) => witness === 'kiosk') &&
   !isSameMoment(before?.end?.at ?? 0, from) &&
   !(next && next.from - end.at <= end.at - from);
