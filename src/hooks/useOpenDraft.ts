@@ -1,12 +1,13 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { appState } from '#platform/appState';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import type { DraftState, OpenDraft } from '@/services/foundation/drafts/openDraft';
 
 /** For an editor that is made anew for each worker: nothing of one worker's draft can then reach another. */
 export function useOpenDraft<Draft extends object, Editor>(
-  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'load' | 'keep' | 'close' | 'watch'>,
-): DraftState<Draft> & { editor: Editor } {
+  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'load' | 'keep' | 'close' | 'watch' | 'meantOf'>,
+): DraftState<Draft> & { meant: Meant | undefined; editor: Editor } {
   useEffect(() => {
     void editor.load();
     const stops = [appState.subscribe((state) => void (state !== 'active' && editor.keep())), editor.watch()];
@@ -15,5 +16,6 @@ export function useOpenDraft<Draft extends object, Editor>(
       editor.close();
     };
   }, [editor]);
-  return { ...useStore(editor.store), editor };
+  const state = useStore(editor.store);
+  return { ...state, meant: state.value ? editor.meantOf(state.value) : undefined, editor };
 }

@@ -74,7 +74,7 @@ function material<Draft extends MaterialDraft>(service: MaterialDraftService<Dra
     },
     async send() {
       const editor = await open();
-      await editor.send(editor.value!.meant!.projectId!, () => true);
+      await editor.send(editor.value!.projectId!, () => true);
     },
   };
 }
@@ -117,9 +117,8 @@ const FORMS: Readonly<Record<string, Form>> = {
     },
     async send() {
       const editor = await opened(new DraftEditor(problems));
-      const { revision, meant } = editor.value!;
-      const submission = { operationId: `field_issue:${revision}`, evidence: null };
-      const prepared = await editor.prepareSubmission(revision, meant!.projectId!, submission);
+      const { revision, projectId } = editor.value!;
+      const prepared = await editor.prepareSubmission(revision, projectId!, editor.identify(null));
       await bridge.recordMobileAgentRelease1FieldAction(fieldIssueDraftSubmissionInput(problems, prepared));
       await editor.clearAfterQueue(revision);
     },
@@ -132,7 +131,7 @@ const FORMS: Readonly<Record<string, Form>> = {
     },
     async send() {
       const editor = await opened(new JournalDraftEditor(owner));
-      const draft = await editor.prepare(editor.value!.meant!.projectId!);
+      const draft = await editor.prepare();
       await recordDailyLog(journalDraftCreateInput(owner, draft));
       await editor.clearAfterQueue(draft.revision);
     },

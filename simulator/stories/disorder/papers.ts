@@ -178,8 +178,7 @@ export const FORMS: Record<Paper, Form> = {
       const editor = new DraftEditor(scope);
       await editor.load();
       const send = async () => {
-        const submission = { operationId: `field_issue:${crypto.randomUuid()}`, evidence: null };
-        const prepared = await editor.prepareSubmission(editor.store.getState().value!.revision, SITE, submission);
+        const prepared = await editor.prepareSubmission(editor.value!.revision, SITE, editor.identify(null));
         await recordMobileAgentRelease1FieldAction(fieldIssueDraftSubmissionInput(scope, prepared));
         await editor.clearAfterQueue(prepared.revision);
       };

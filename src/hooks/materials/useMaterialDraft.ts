@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useOpenDraft } from '@/hooks/useOpenDraft';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
+import type { Meant } from '@/services/foundation/drafts/meant';
 import type { DraftState } from '@/services/foundation/drafts/openDraft';
 import { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft, MaterialDraftService } from '@/services/materials/drafts/draftService';
@@ -9,6 +10,7 @@ import { type MaterialRequestDraft, materialRequestDraftService } from '@/servic
 import { materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 
 export type OpenMaterialDraft<Draft extends MaterialDraft> = DraftState<Draft> & {
+  meant: Meant | undefined;
   editor: MaterialDraftEditor<Draft>;
 };
 

@@ -57,7 +57,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           {error && <TextLink label={copy(RETRIES[error])} onPress={form.retry} />}
           {error === 'read' && <TextLink tone="red" label={copy('Șterge ciorna')} onPress={form.ask} />}
         </View>
-        <EntryDay meant={value?.meant} onToday={form.makeTodays} />
+        <EntryDay meant={form.meant} onToday={form.makeTodays} />
 
         <View style={fieldLayout.group}>
           <FieldLabel text={copy('Locul de muncă')} />

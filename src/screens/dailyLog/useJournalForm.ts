@@ -22,7 +22,7 @@ const warn = (message: string) => void alertService.show({ title: 'Eroare', mess
 
 export function useJournalForm(screen: DailyLogState) {
   const { owner, ownSites, todaysSite, isOnline } = screen;
-  const { value, status, error, editor } = useJournalDraft(owner.companyId, owner.workerId);
+  const { value, meant, status, error, editor } = useJournalDraft(owner.companyId, owner.workerId);
   const [isOpen, setOpen] = useState(false);
   const [isAsking, setAsking] = useState(false);
   const saving = useOneAtATime();
@@ -34,7 +34,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<Partial<JournalDraft>>(value?.meant, todaysSite, editor.update);
+  const place = useEntryPlace<Partial<JournalDraft>>(meant, todaysSite, editor);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();
@@ -88,6 +88,7 @@ export function useJournalForm(screen: DailyLogState) {
     isAsking,
     isBusy: saving.isBusy,
     isFrozen,
+    meant,
     siteId,
     // Where the worker was then, also when he has been moved since.
     locations: withFormer(ownSites, siteId ? [siteId] : [], screen.nameOfSite),

@@ -101,14 +101,14 @@ async function reopenReport(refused: HandedIn): Promise<string> {
 }
 
 /** Into a form that has a store of its own. */
-function into<Draft extends { meant?: Meant }>(
-  drafts: { refill(owner: CompleteSessionOwner, written: Partial<Draft>): Promise<void> },
+function into<Draft>(
+  drafts: { refill(owner: CompleteSessionOwner, written: Partial<Draft>, meant: Meant): Promise<void> },
   form: string,
   writtenOf: (payload: PlainRecord) => Partial<Draft>,
 ): Kind['reopen'] {
   return async (refused) => {
     const { companyId, workerId, payload } = refused;
-    await drafts.refill({ companyId, workerId }, { ...writtenOf(payload), meant: await meantByRefused(refused) });
+    await drafts.refill({ companyId, workerId }, writtenOf(payload), await meantByRefused(refused));
     return form;
   };
 }
@@ -139,8 +139,8 @@ const dayOf = (noon: unknown) => new Date(noon as number).toISOString().slice(0,
 
 /** Each way in has a draft of its own. */
 const problems = {
-  refill: (owner: CompleteSessionOwner, written: Partial<FieldIssueDraft>) =>
-    fieldIssueDraftService.refill({ ...owner, entryProjectId: null, entryCategory: 'other' }, written),
+  refill: (owner: CompleteSessionOwner, written: Partial<FieldIssueDraft>, meant: Meant) =>
+    fieldIssueDraftService.refill({ ...owner, entryProjectId: null, entryCategory: 'other' }, written, meant),
 };
 
 function clockFields(instant: number | undefined): HoursAndMinutes {

@@ -27,7 +27,7 @@ const { company: companyId, workers, sites } = DEMONSTRATION;
 const owner = { companyId, workerId: workers.ion };
 const NOON = officeTime.told(1_750_000_000_000);
 const problems = { ...owner, entryProjectId: null, entryCategory: 'other' } as const;
-const submission = (kind: string) => ({ operationId: `field_${kind}:new`, evidence: null });
+const submission = (kind: string) => ({ operationId: `field_${kind}:new`, occurredAt: NOON, evidence: null });
 const { backend } = withSyncEngine();
 
 async function machineForm(form: FieldActionType) {
@@ -127,8 +127,8 @@ test('a refused use of material keeps its task for as long as that is his, whate
   const taskOfForm = async () => {
     await materialUseDraftService.save(owner, materialUseDraftService.empty());
     await reopenRefused(id);
-    const { materialName, meant } = await materialUseDraftService.load(owner);
-    return { materialName, taskId: meant?.taskId };
+    const { materialName, taskId } = await materialUseDraftService.load(owner);
+    return { materialName, taskId };
   };
   await until(async () => expect(await taskOfForm()).toEqual({ materialName: 'Ciment', taskId }));
 

@@ -67,7 +67,7 @@ function ReportForm(entry: ReportEntry) {
           />
         )}
       </Banner>
-      <EntryDay meant={draft.value?.meant} onToday={form.makeTodays} />
+      <EntryDay meant={form.meant} onToday={form.makeTodays} />
       <SiteChooser form={form} />
       <ProblemFields form={form} />
       <CopyText style={type.small}>

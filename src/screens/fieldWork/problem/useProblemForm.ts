@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { crypto } from '#platform/crypto';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
@@ -32,7 +31,7 @@ export function useProblemForm(entry: ReportEntry) {
   const { value } = draft;
   const assigned = useAssignedProjects();
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
-  const place = useEntryPlace<Partial<FieldIssueFields>>(value?.meant, todaysSite, draft.editor.update);
+  const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor);
   const { siteId, taskId } = place;
   const sites = withSiteOfEntry(assigned, siteId, useSiteNames());
   const taskChoices = useSiteTaskChoices(siteId);
@@ -52,10 +51,7 @@ export function useProblemForm(entry: ReportEntry) {
     let failure = NOT_SAVED;
     setMessage(null);
     try {
-      const submission = value.submission ?? {
-        operationId: `field_issue:${crypto.randomUuid()}`,
-        evidence: await getMobileAgentRelease1VerifiedEvidence(),
-      };
+      const submission = value.submission ?? draft.editor.identify(await getMobileAgentRelease1VerifiedEvidence());
       if (!stillHolds()) return;
       const prepared = await draft.editor.prepareSubmission(value.revision, siteId, submission);
       if (!stillHolds()) return;

@@ -11,7 +11,6 @@ import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { FormSheet, type MaterialSheetProps, SiteChips, TaskChips } from './FormParts';
 import { type UsageForm, useUsageForm } from './useUsageForm';
 
@@ -42,9 +41,9 @@ interface FieldsProps {
 
 function Prepared({ value, form }: Omit<FieldsProps, 'onLeave'>) {
   const { copy } = useMobileCopy();
-  const { materialName, quantity, unit, meant } = value;
+  const { materialName, quantity, unit, submission } = value;
   const site = form.sites.projects.find(({ id }) => id === form.siteId);
-  const date = toRomaniaDateKey(meant?.at).split('-').reverse().join('.');
+  const date = submission!.occurredOnDayKey!.split('-').reverse().join('.');
   return (
     <View style={styles.group}>
       <CopyText style={type.warning}>Înregistrarea pregătită se reîncearcă folosind aceleași date.</CopyText>
@@ -62,7 +61,7 @@ function UseFields({ value, form, onLeave }: FieldsProps) {
   return (
     <>
       <CopyText style={type.muted}>Spune ce ai folosit, ca să iasă din stocul șantierului.</CopyText>
-      <EntryDay meant={value.meant} onToday={form.makeTodays} />
+      <EntryDay meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pe ce șantier?')} onLeave={onLeave} />
       <TaskChips form={form} />
       <View style={styles.group}>

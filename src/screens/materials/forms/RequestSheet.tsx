@@ -64,7 +64,7 @@ function RequestFields({ value, form, onLeave }: FieldsProps & { onLeave(): void
   return (
     <>
       <CopyText style={type.muted}>Cererea ajunge direct la responsabilul tău.</CopyText>
-      <EntryDay meant={value.meant} onToday={form.makeTodays} />
+      <EntryDay meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pentru ce loc de muncă?')} onLeave={onLeave} />
       <TaskChips form={form} />
       <View style={styles.group}>

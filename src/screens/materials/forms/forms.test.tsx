@@ -1,13 +1,14 @@
 import { act, renderHook, waitFor } from '@testing-library/react-native';
 import type { FieldAction } from '@/database/mobileAgentV1';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
-import { NOWHERE, type Place } from '@/services/foundation/drafts/meant';
+import type { Place } from '@/services/foundation/drafts/meant';
 import { emptyMaterialRequestDraft, materialRequestDraftService } from '@/services/materials/drafts/requestDraft';
 import { emptyMaterialUseDraft, materialUseDraftService } from '@/services/materials/drafts/usageDraft';
 import * as agent from '@/services/mobileAgent/bridge';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { kindOf } from '@/services/refusals/kinds';
 import { useAuthStore } from '@/store/authStore';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { useRequestForm } from './useRequestForm';
 import { useUsageForm } from './useUsageForm';
@@ -38,7 +39,7 @@ interface Opening {
   offered?: AssignedProjectsState;
 }
 
-const meant = { at: officeTime.told(1_750_000_000_000), ...NOWHERE };
+const occurredAt = officeTime.told(1_750_000_000_000);
 
 /** A new drawing, and what it has read. */
 const settled = () => act(async () => undefined);
@@ -94,7 +95,7 @@ test('who comes from a task that he has finished asks for none, also once he wri
   act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
   await settled();
   expect(result.current.taskId).toBeNull();
-  expect(result.current.draft.value?.meant).toMatchObject({ projectId: 'casa', taskId: null });
+  expect(result.current.draft.value).toMatchObject({ projectId: 'casa', taskId: null });
   await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
 });
 
@@ -113,12 +114,12 @@ test('a request keeps the site whose task was chosen, and a half-written one its
   rerender({ preset: { projectId: 'casa', taskId: 'gard' } });
   await settled();
   expect(result.current.draft.value).toMatchObject({
-    meant: { projectId: 'bloc', taskId: 'zid' },
+    ...{ projectId: 'bloc', taskId: 'zid' },
     ...{ materialName: 'Ciment', materialId: null, unit: 'kg' },
   });
   act(() => result.current.chooseSite('casa'));
   await settled();
-  expect(result.current.draft.value?.meant).toMatchObject({ projectId: 'casa', taskId: null });
+  expect(result.current.draft.value).toMatchObject({ projectId: 'casa', taskId: null });
 });
 
 test('whatever is written first in a request is for the site that the worker saw', async () => {
@@ -198,7 +199,7 @@ test.each([
 
 test('what was sent when the process ended goes to the outbox as soon as the screen is open again', async () => {
   const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2' };
-  const frozen = { ...asked, meant: { ...meant, projectId: 'bloc' }, submission: { operationId: 'field:asked' } };
+  const frozen = { ...asked, projectId: 'bloc', submission: { operationId: 'field:asked', occurredAt } };
   await materialRequestDraftService.save(BOGDAN, frozen);
   record.mockClear();
   record.mockResolvedValueOnce({ status: 'disabled' } as never);
@@ -221,8 +222,8 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
 
 test('a declaration that was being saved leaves the form also when its site is closed since', async () => {
   const used = { ...emptyMaterialUseDraft(), materialId: 'm', materialName: 'Ciment', quantity: '2' };
-  const frozen = { meant: { ...meant, projectId: 'hala' }, submission: { operationId: 'field:used' } };
-  await materialUseDraftService.save(BOGDAN, { ...used, ...frozen });
+  const submission = { operationId: 'field:used', occurredAt, occurredOnDayKey: toRomaniaDateKey(occurredAt) };
+  await materialUseDraftService.save(BOGDAN, { ...used, projectId: 'hala', submission });
   record.mockClear();
   const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
+import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
@@ -24,25 +25,23 @@ export interface MaterialFormProps {
 }
 
 interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormProps {
-  draft: { value: Draft | null; editor: Pick<MaterialDraftEditor<MaterialDraft>, 'update' | 'send' | 'leave'> };
+  draft: Pick<OpenMaterialDraft<Draft>, 'value' | 'meant'> & {
+    editor: Pick<MaterialDraftEditor<MaterialDraft>, 'update' | 'choose' | 'makeTodays' | 'send' | 'leave'>;
+  };
   isReady(draft: Draft, siteId: string | null): boolean;
 }
 
 /** What asking for material and declaring its use share: the site, the task, and the way to the phone's outbox. */
 export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFormOptions<Draft>) {
   const { sites, isOpen, preset, isReady, onSaved } = options;
-  const { value, editor } = options.draft;
+  const { value, meant, editor } = options.draft;
   const { session, isCurrent } = useWorkerSession();
-  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(
-    value?.meant,
-    sites.projects[0]?.id ?? null,
-    editor.update,
-  );
+  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(meant, sites.projects[0]?.id ?? null, editor);
   const { siteId, open } = place;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   // Of a task that he has finished, the worker comes for none.
   const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
-  if (!value?.meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
+  if (!meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
   const nameOfSite = useSiteNames();
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);

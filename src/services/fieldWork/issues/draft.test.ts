@@ -6,7 +6,7 @@ import { fieldIssueDraftService, fieldIssueDraftStorageKey } from './fieldIssueD
 
 const scope: FieldIssueDraftScope = { companyId: 'c1', workerId: 'w1', entryProjectId: null, entryCategory: 'other' };
 const KEY = '@field_issue_draft_v1:c1:w1:%5Bnull%2C%22other%22%5D';
-const submission = { operationId: 'field_issue:1', evidence: null };
+const submission = { operationId: 'field_issue:1', occurredAt: officeTime.told(5), evidence: null };
 const stored = () => fieldIssueDraftService.load(scope);
 
 async function openEditor(): Promise<DraftEditor> {
@@ -33,7 +33,9 @@ test.each([
   { title: 'x'.repeat(161) },
   { title: ' ab ' },
   { description: 7 },
-  { meant: undefined },
+  { projectId: null },
+  { relatedTaskId: ' ' },
+  { submission: { ...submission, occurredAt: 0 } },
   { severity: 'huge' },
   { submission: { ...submission, operationId: 'field_issue:a.b' } },
   withEvidence(undefined),
@@ -44,8 +46,7 @@ test.each([
 ])('damage %# makes a draft unreadable', (damage) => {
   const sound = {
     ...emptyFieldIssueDraft(scope),
-    meant: { at: officeTime.told(5), projectId: 'p', taskId: null },
-    title: 'Gol',
+    ...{ projectId: 'p', title: 'Gol' },
     description: 'x'.repeat(4000),
     ...withEvidence(place),
   };
@@ -66,19 +67,19 @@ test('a damaged draft stays until the worker discards it', async () => {
 
 test('a refused problem that was opened and emptied is corrected by nothing that is written later', async () => {
   const meant = { at: officeTime.told(5), projectId: 'p1', taskId: 't', corrects: 'field:refused' };
-  await fieldIssueDraftService.refill(scope, { title: 'Gol', severity: 'high', meant });
+  await fieldIssueDraftService.refill(scope, { title: 'Gol', severity: 'high' }, meant);
   const editor = await openEditor();
   editor.update({ title: '' });
   editor.update({ title: 'Gol, la scara B' });
-  expect((await editor.flush()).meant).toEqual(meant);
+  expect(editor.meantOf(await editor.flush())).toEqual(meant);
   editor.update({ title: '' });
   await editor.flush();
 
   const later = await openEditor();
   expect(later.value).toMatchObject({ title: '', severity: 'medium' });
   later.update({ title: 'Schelă' }, { projectId: 'p2', taskId: null });
-  expect((await stored()).meant).toEqual({ at: expect.any(Number), projectId: 'p2', taskId: null });
-  await fieldIssueDraftService.refill(scope, { title: 'Gol', meant });
+  expect(later.meantOf(await stored())).toEqual({ at: expect.any(Number), projectId: 'p2', taskId: null });
+  await fieldIssueDraftService.refill(scope, { title: 'Gol' }, meant);
   expect((await stored()).title).toBe('Schelă');
 });
 

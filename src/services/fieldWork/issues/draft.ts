@@ -1,8 +1,8 @@
 import { crypto } from '#platform/crypto';
 import type { FieldEvidenceEnvelope } from '@/database/mobileAgentV1';
-import type { Meant } from '@/services/foundation/drafts/meant';
-import { frozenEntry } from '@/services/foundation/drafts/openEntry';
+import { type EntryDraft, frozenEntry } from '@/services/foundation/drafts/openEntry';
 import { dropUndefined, isRecord } from '@/utils/plainData';
+import type { OfficeTime } from '@/utils/time';
 
 /** Whoever shows a caption looks it up. */
 export const ISSUE_CATEGORY_CAPTIONS = {
@@ -30,11 +30,11 @@ export interface FieldIssueDraftScope {
 /** Fixed at the first press of "save", so that every later press records the very same report. */
 export interface FieldIssueSubmission {
   operationId: string;
+  occurredAt: OfficeTime;
   evidence: FieldEvidenceEnvelope | null;
 }
 
 export interface FieldIssueFields {
-  meant?: Meant;
   title: string;
   description: string;
   category: (typeof ISSUE_CATEGORIES)[number];
@@ -43,10 +43,11 @@ export interface FieldIssueFields {
   location: string;
 }
 
-export interface FieldIssueDraft extends FieldIssueFields {
+export interface FieldIssueDraft extends FieldIssueFields, EntryDraft {
   version: 1;
   /** New at every edit. */
   revision: string;
+  relatedTaskId: string | null;
   submission: FieldIssueSubmission | null;
 }
 
@@ -90,6 +91,7 @@ const isSubmission = (submission: unknown) =>
   isRecord(submission) &&
   isId(submission.operationId) &&
   /^field_issue:[\w:-]+$/.test(submission.operationId) &&
+  isTime(submission.occurredAt) &&
   validEvidence(submission.evidence);
 
 export const saysEnough = ({ title, description }: Pick<FieldIssueFields, 'title' | 'description'>) =>
@@ -101,14 +103,14 @@ export function requireDraft(value: unknown): FieldIssueDraft {
     isRecord(value) &&
     draft.version === 1 &&
     isId(draft.revision) &&
+    [draft.projectId, draft.relatedTaskId].every((id) => id === null || isId(id)) &&
     Object.entries(ISSUE_TEXT_LIMITS).every(
       ([name, most]) => typeof value[name] === 'string' && value[name].length <= most,
     ) &&
     typeof draft.blocksWork === 'boolean' &&
     isOneOf(ISSUE_CATEGORIES, draft.category) &&
     isOneOf(ISSUE_SEVERITIES, draft.severity) &&
-    (draft.submission === null ||
-      (isSubmission(draft.submission) && isId(draft.meant?.projectId) && saysEnough(draft)));
+    (draft.submission === null || (isSubmission(draft.submission) && draft.projectId !== null && saysEnough(draft)));
   if (!isValid) throw new Error('field_issue_draft_unreadable');
   return draft;
 }
@@ -126,12 +128,14 @@ export function emptyFieldIssueDraft(scope: FieldIssueDraftScope): FieldIssueDra
   return {
     version: 1,
     revision: crypto.randomUuid(),
+    projectId: scope.entryProjectId,
     title: '',
     description: '',
     category: scope.entryCategory,
     severity: 'medium',
     blocksWork: false,
     location: '',
+    relatedTaskId: null,
     submission: null,
   };
 }
@@ -139,7 +143,7 @@ export function emptyFieldIssueDraft(scope: FieldIssueDraftScope): FieldIssueDra
 /** The order of the payload's fields is fixed: the outbox knows a repeat by its text. */
 export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draft: FieldIssueDraft) {
   requireScope(scope);
-  const { submission, meant, category, severity } = requireDraft(draft);
+  const { submission, relatedTaskId, category, severity } = requireDraft(draft);
   const entry = frozenEntry(scope, draft);
   if (!entry) throw new Error('field_issue_draft_not_prepared');
   return {
@@ -152,7 +156,7 @@ export function fieldIssueDraftSubmissionInput(scope: FieldIssueDraftScope, draf
       severity,
       location: draft.location.trim() || undefined,
       blocksWork: draft.blocksWork || undefined,
-      relatedTaskId: meant?.taskId ?? undefined,
+      relatedTaskId: relatedTaskId ?? undefined,
     }),
     evidence: submission?.evidence,
   };

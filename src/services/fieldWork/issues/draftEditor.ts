@@ -1,3 +1,4 @@
+import { crypto } from '#platform/crypto';
 import type { DraftState } from '@/services/foundation/drafts/openDraft';
 import { OpenEntry } from '@/services/foundation/drafts/openEntry';
 import type { FieldIssueDraft, FieldIssueDraftScope, FieldIssueSubmission } from './draft';
@@ -10,9 +11,18 @@ export class DraftEditor extends OpenEntry<FieldIssueDraftScope, FieldIssueDraft
     super(fieldIssueDraftService, scope);
   }
 
+  /** For the first press of "save". */
+  readonly identify = (evidence: FieldIssueSubmission['evidence']): FieldIssueSubmission => ({
+    operationId: `field_issue:${crypto.randomUuid()}`,
+    occurredAt: this.toHandIn(this.loaded()).at,
+    evidence,
+  });
+
   readonly prepareSubmission = async (revision: string, projectId: string, submission: FieldIssueSubmission) => {
     const held = this.editable;
-    if (held?.revision !== revision || !held.meant) throw new Error('field_issue_draft_changed_before_submit');
-    return this.freeze(held, projectId, submission);
+    if (held?.revision !== revision || (held.projectId ?? projectId) !== projectId) {
+      throw new Error('field_issue_draft_changed_before_submit');
+    }
+    return this.freeze(held, projectId, () => submission);
   };
 }

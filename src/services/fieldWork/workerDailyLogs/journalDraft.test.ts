@@ -42,7 +42,7 @@ test('what was typed is back after a restart, with its day and location, for its
   next.editor.update({ issues: 'Ploaie' }, { projectId: 'școala', taskId: null });
   expect(await next.editor.flush()).toMatchObject({
     ...{ workDescription: 'Turnat placa', issues: 'Ploaie' },
-    meant: { at: MONDAY + 36_000_000, projectId: 'bloc' },
+    ...{ begunAt: MONDAY + 36_000_000, date: MONDAY, projectId: 'bloc' },
   });
   expect((await open({ ...ION, workerId: 'ana' })).state().value).toMatchObject({ workDescription: '' });
   const nobody = await open({ ...ION, workerId: null });
@@ -57,10 +57,31 @@ test('an entry begun in a form that stood open overnight is of the new day, and 
   editor.update({ workDescription: 'Turnat' }, BLOC);
   now.mockReturnValue(officeTime.told(TUESDAY + 86_400_000));
   editor.update({ workDescription: 'Turnat placa' });
-  expect(state().value?.meant).toEqual({ at: TUESDAY, ...BLOC });
-  editor.update({ meant: undefined }, BLOC);
-  expect(state().value?.meant).toEqual({ at: TUESDAY + 86_400_000, ...BLOC });
+  expect(editor.meantOf(state().value!)).toEqual({ at: TUESDAY, ...BLOC });
+  editor.makeTodays(BLOC);
+  expect(editor.meantOf(state().value!)).toEqual({ at: TUESDAY + 86_400_000, ...BLOC });
   await editor.flush();
+});
+
+test('a choice alone is there again, until it is taken back', async () => {
+  const choices: [object, object][] = [
+    [{ weather: 'rainy' }, { weather: 'sunny' }],
+    [{ projectId: 'școala' }, { projectId: 'bloc' }],
+  ];
+  for (const [choice, back] of choices) {
+    const { editor } = await open();
+    editor.update(choice, BLOC);
+    expect(await journalDraftService.load(ION)).toMatchObject({ ...choice, date: MONDAY });
+    editor.update(back, BLOC);
+    expect(await journalDraftService.load(ION)).toEqual({ ...emptyJournalDraft(), revision: expect.any(String) });
+  }
+});
+
+test('an entry that an earlier version has made ready goes out for its own day', async () => {
+  const submission = { operationId: 'field_daily_log:1', occurredAt: officeTime.told(TUESDAY) };
+  const ready = { ...emptyJournalDraft(), date: MONDAY, projectId: 'bloc', workDescription: 'Zid', submission };
+  await journalDraftService.save(ION, ready);
+  expect(journalDraftCreateInput(ION, await journalDraftService.load(ION))).toMatchObject({ date: MONDAY, submission });
 });
 
 test('a prepared entry keeps its identity and its words until it is cleared', async () => {
@@ -85,7 +106,8 @@ test('a prepared entry keeps its identity and its words until it is cleared', as
   expect(state().value).toMatchObject({ workDescription: '', submission: null });
 });
 
-const frozen = { meant: { at: MONDAY, ...BLOC }, workDescription: 'Zid' };
+const frozen = { date: MONDAY, projectId: 'bloc', workDescription: 'Zid' };
+const submission = { operationId: 'field_daily_log:1', occurredAt: MONDAY };
 test.each<[string, string]>([
   ['too long', JSON.stringify({ ...emptyJournalDraft(), more: 'x'.repeat(32_768) })],
   ['cut off', '{"version":1,'],
@@ -94,14 +116,14 @@ test.each<[string, string]>([
     'frozen without words',
     JSON.stringify({
       ...emptyJournalDraft(),
-      ...{ ...frozen, workDescription: ' ', submission: { operationId: 'field_daily_log:1' } },
+      ...{ ...frozen, workDescription: ' ', submission },
     }),
   ],
   [
     'frozen under another kind of id',
     JSON.stringify({
       ...emptyJournalDraft(),
-      ...{ ...frozen, submission: { operationId: 'field_daily_log:1 2' } },
+      ...{ ...frozen, submission: { ...submission, operationId: 'field_daily_log:1 2' } },
     }),
   ],
 ])('a draft that is %s is kept until the worker discards it', async (_, text) => {
@@ -133,7 +155,6 @@ test.each([
   ['1,2,3', 'journal_draft_temperature_invalid'],
   ['0x10', 'journal_draft_temperature_invalid'],
 ])('the temperature "%s" becomes %s', (temperature, outcome) => {
-  const submission = { operationId: 'field_daily_log:1' };
   const input = () => journalDraftCreateInput(ION, { ...emptyJournalDraft(), ...frozen, temperature, submission });
   if (typeof outcome === 'string') expect(input).toThrow(outcome);
   else expect(input().temperature).toBe(outcome);

@@ -11,9 +11,11 @@ export class JournalDraftEditor extends OpenEntry<SessionOwner, JournalDraft> {
     super(journalDraftService, isCompleteOwner(owner) ? owner : null);
   }
 
-  readonly prepare = async (projectId: string): Promise<JournalDraft> => {
+  readonly prepare = async (chosenId?: string): Promise<JournalDraft> => {
     const draft = await this.flush();
-    if (!draft.meant || !draft.workDescription.trim()) throw new Error('journal_draft_incomplete');
-    return this.freeze(draft, projectId, { operationId: `field_daily_log:${crypto.randomUuid()}` });
+    const projectId = chosenId ?? draft.projectId;
+    if (!projectId || !draft.workDescription.trim()) throw new Error('journal_draft_incomplete');
+    const operationId = `field_daily_log:${crypto.randomUuid()}`;
+    return this.freeze(draft, projectId, (occurredAt) => ({ operationId, occurredAt }));
   };
 }

@@ -3,7 +3,6 @@ import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import type { EntryDraft } from '@/services/foundation/drafts/openEntry';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
-import { romaniaMidnightOf } from '@/utils/romaniaDay';
 import type { NewDailyLog } from './queued';
 
 export const JOURNAL_WEATHER = ['sunny', 'partly_cloudy', 'cloudy', 'rainy'] as const;
@@ -13,6 +12,8 @@ export type JournalWeather = (typeof JOURNAL_WEATHER)[number];
 export interface JournalDraft extends EntryDraft {
   version: 1;
   revision: string;
+  date: number | null;
+  initialProjectId: string | null;
   weather: JournalWeather;
   temperature: string;
   notes: string;
@@ -24,6 +25,8 @@ export interface JournalDraft extends EntryDraft {
 export const JOURNAL_LIMITS = { temperature: 32, notes: 2000, workDescription: 4000, issues: 2000 } as const;
 
 const OPERATION_ID = /^field_daily_log:[A-Za-z0-9_:-]+$/;
+/** Of all times that a date can hold. */
+const LATEST = 8_640_000_000_000_000;
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
 export function journalDraftStorageKey({ companyId, workerId }: SessionOwner): string {
@@ -38,31 +41,35 @@ export function emptyJournalDraft(): JournalDraft {
   return {
     version: 1,
     revision: crypto.randomUuid(),
+    ...{ date: null, initialProjectId: null, projectId: null },
     ...{ weather: 'sunny', temperature: '', notes: '', workDescription: '', issues: '' },
     submission: null,
   };
 }
 
+const isTime = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0;
 const isId = (value: unknown) => typeof value === 'string' && value.trim() !== '' && value.length <= 200;
 
 function isSubmission(value: unknown): boolean {
   if (!isRecord(value)) return false;
-  const { operationId } = value;
-  return isId(operationId) && OPERATION_ID.test(operationId as string);
+  const { operationId, occurredAt } = value;
+  return isId(operationId) && OPERATION_ID.test(operationId as string) && isTime(occurredAt);
 }
 
 function isJournalDraft(value: unknown): value is JournalDraft {
   if (!isRecord(value)) return false;
-  const { version, revision, meant, weather, workDescription, submission } = value;
+  const { version, revision, date, initialProjectId, projectId, weather, workDescription, submission } = value;
   const hasTexts = Object.entries(JOURNAL_LIMITS).every(([name, longest]) => {
     const text = value[name];
     return typeof text === 'string' && text.length <= longest;
   });
   if (!hasTexts) return false;
-  const isReady = isRecord(meant) && isId(meant.projectId) && (workDescription as string).trim() !== '';
+  const isReady = date !== null && projectId !== null && (workDescription as string).trim() !== '';
   return (
     version === 1 &&
     isId(revision) &&
+    (date === null || (isTime(date) && (date as number) <= LATEST)) &&
+    [initialProjectId, projectId].every((id) => id === null || isId(id)) &&
     JOURNAL_WEATHER.includes(weather as JournalWeather) &&
     (submission === null || (isReady && isSubmission(submission)))
   );
@@ -73,14 +80,19 @@ function requireDraft(value: unknown): JournalDraft {
   return value;
 }
 
+/** What was only chosen counts, too. */
+export const hasJournalDraftEdits = (draft: JournalDraft): boolean =>
+  draft.projectId !== draft.initialProjectId ||
+  draft.weather !== 'sunny' ||
+  [draft.temperature, draft.notes, draft.workDescription, draft.issues].some((text) => text !== '');
+
 export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>({
   code: 'journal_draft',
   keyOf: journalDraftStorageKey,
   empty: emptyJournalDraft,
   checked: requireDraft,
   idOf: ({ revision }) => revision,
-  hasContent: ({ submission, temperature, notes, workDescription, issues }) =>
-    submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
+  hasContent: (draft) => draft.submission !== null || hasJournalDraftEdits(draft),
 });
 
 /** Undefined when none was typed, null for what is no temperature of a working day. */
@@ -93,17 +105,16 @@ export function parseJournalTemperature(typed: string): number | null | undefine
 
 export function journalDraftCreateInput(owner: CompleteSessionOwner, draft: JournalDraft): NewDailyLog {
   journalDraftStorageKey(owner);
-  const { meant, weather, notes, workDescription, issues, submission } = requireDraft(draft);
-  if (!submission || !meant?.projectId) throw new Error('journal_draft_not_prepared');
+  const { projectId, date, weather, notes, workDescription, issues, submission, correctsId } = requireDraft(draft);
+  if (!submission || !projectId || date === null) throw new Error('journal_draft_not_prepared');
   const temperature = parseJournalTemperature(draft.temperature);
   if (temperature === null) throw new Error('journal_draft_temperature_invalid');
   const { companyId, workerId } = owner;
-  const { projectId, at: occurredAt, corrects } = meant;
   return {
-    ...{ projectId, date: romaniaMidnightOf(occurredAt), weather, workDescription },
+    ...{ projectId, date, weather, workDescription },
     ...(temperature !== undefined && { temperature }),
     ...(notes && { notes }),
     ...(issues && { issues }),
-    submission: { ...submission, occurredAt, expectedOwner: { companyId, workerId }, corrects },
+    submission: { ...submission, expectedOwner: { companyId, workerId }, corrects: correctsId },
   };
 }

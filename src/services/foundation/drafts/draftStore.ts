@@ -2,7 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { dropUndefined } from '@/utils/plainData';
-import { type Meant, meantWith, type Place, withMeant } from './meant';
+import { asNow, begunWith, type Meant, meantOf, meantWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
 
@@ -25,10 +25,10 @@ export interface DraftKind<Scope, Draft> {
   hasContent?(draft: Draft): boolean;
 }
 
-export type DraftStore<Scope, Draft> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
+export type DraftStore<Scope, Draft extends object> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
 
 /** What workers have begun to write, a text for each scope. One that cannot be read is never taken for an empty one. */
-export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
+export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Scope, Draft>) {
   const inTurn = createKeyedChain();
   const refills = new Listeners();
 
@@ -43,11 +43,14 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     const text = await keyValue.getItem(kind.keyOf(scope));
     if (text === null) return kind.empty(scope);
     const stored: unknown = JSON.parse(bounded(text));
-    return left(scope, kind.checked(withMeant(stored), scope));
+    return left(scope, kind.checked(asNow(stored, kind.empty(scope)), scope));
   }
 
   /** As its worker finds it again. */
   const left = (scope: Scope, draft: Draft): Draft => (kind.hasContent?.(draft) === false ? kind.empty(scope) : draft);
+
+  /** What it is about, once something was entered. */
+  const meant = (draft: Draft): Meant | undefined => meantOf(draft, kind.hasContent?.(draft) ?? false);
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
@@ -64,10 +67,11 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     ...kind,
     change,
     left,
+    meantOf: meant,
 
     /** After each edit. `here` is what the worker sees as its site and task. */
-    edited(draft: Draft & { meant?: Meant }, here?: Place): Draft {
-      return kind.hasContent ? { ...draft, meant: meantWith(kind.hasContent(draft), draft.meant, here) } : draft;
+    edited(draft: Draft, here?: Place): Draft {
+      return kind.hasContent ? withMeant(draft, meantWith(kind.hasContent(draft), meant(draft), here)) : draft;
     },
 
     async load(scope: Scope): Promise<Draft> {
@@ -81,9 +85,9 @@ export function createDraftStore<Scope, Draft>(kind: DraftKind<Scope, Draft>) {
     },
 
     /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
-    async refill(scope: Scope, written: Partial<Draft>): Promise<void> {
+    async refill(scope: Scope, written: Partial<Draft>, about: Meant): Promise<void> {
       await change(scope, (stored) =>
-        kind.hasContent?.(stored) ? stored : { ...kind.empty(scope), ...dropUndefined(written) },
+        kind.hasContent?.(stored) ? stored : begunWith({ ...kind.empty(scope), ...dropUndefined(written) }, about),
       );
       refills.tell();
     },

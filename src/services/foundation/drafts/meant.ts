@@ -1,4 +1,5 @@
-import { dropUndefined, finiteOrNull, isRecord, type PlainRecord, textOrNull } from '@/utils/plainData';
+import { dropUndefined, isRecord } from '@/utils/plainData';
+import { romaniaMidnightOf, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { type OfficeTime, officeTime } from '@/utils/time';
 
 export interface Place {
@@ -13,7 +14,62 @@ export interface Meant extends Place {
   corrects?: string;
 }
 
+/** A form about a site says so among its fields, which every version of the application reads. Others keep a `Meant`. */
+export interface SiteForm {
+  projectId: string | null;
+  taskId?: string | null;
+  /** The task, as a problem calls it. */
+  relatedTaskId?: string | null;
+  /** The midnight of a journal entry's day. */
+  date?: number | null;
+  /** The site with which a journal entry was begun. */
+  initialProjectId?: string | null;
+  /** The moment of the first letter. */
+  begunAt?: OfficeTime;
+  correctsId?: string;
+  submission: { operationId: string; occurredAt: OfficeTime } | null;
+}
+
 export const NOWHERE: Place = { projectId: null, taskId: null };
+
+const isSiteForm = (draft: object): draft is SiteForm => 'projectId' in draft;
+
+export const placeOf = ({ projectId, taskId, relatedTaskId }: SiteForm): Place => ({
+  projectId,
+  taskId: taskId ?? relatedTaskId ?? null,
+});
+
+/** The place as that form has it. */
+export const placeIn = (draft: SiteForm, { projectId, taskId }: Place): Partial<SiteForm> => ({
+  projectId,
+  ...('taskId' in draft && { taskId }),
+  ...('relatedTaskId' in draft && { relatedTaskId: taskId }),
+});
+
+/** None of a form in which nothing was entered: its site is that of its next opening. */
+export function meantOf(draft: object, hasContent: boolean): Meant | undefined {
+  if (!isSiteForm(draft)) return (draft as { meant?: Meant }).meant;
+  const { begunAt, date, submission, correctsId: corrects } = draft;
+  if (!hasContent && !corrects) return undefined;
+  // Earlier versions kept no moment.
+  const at = begunAt ?? officeTime.told(date ?? submission?.occurredAt ?? officeTime.now());
+  return { at, ...placeOf(draft), corrects };
+}
+
+export function withMeant<Draft extends object>(draft: Draft, meant: Meant | undefined): Draft {
+  if (!isSiteForm(draft)) return { ...draft, meant };
+  return {
+    ...draft,
+    ...(meant && placeIn(draft, meant)),
+    ...('date' in draft && { date: meant ? romaniaMidnightOf(meant.at) : null }),
+    begunAt: meant?.at,
+    correctsId: meant?.corrects,
+  };
+}
+
+/** As it is when it is begun. */
+export const begunWith = <Draft extends object>(draft: Draft, meant: Meant): Draft =>
+  withMeant('initialProjectId' in draft ? { ...draft, initialProjectId: meant.projectId } : draft, meant);
 
 /**
  * An entry belongs to the moment of its first letter: then its day, and the site and task that the worker saw, are fixed.
@@ -26,26 +82,26 @@ export function meantWith(hasContent: boolean, earlier: Meant | undefined, here 
 }
 
 /** As it is handed in. The phone may have learnt since that its clock is ahead. */
-export const handedIn = (meant: Meant, projectId = meant.projectId): Meant => ({
+export const handedIn = (meant: Meant): Meant => ({
   ...meant,
-  projectId,
   at: Math.min(meant.at, officeTime.now()) as OfficeTime,
 });
 
-/** Earlier versions kept this among the form's fields, and its time only from the sending on. */
-export function withMeant(stored: unknown): unknown {
-  if (!isRecord(stored) || isRecord(stored.meant)) return stored;
+/** As an earlier version has stored it. */
+export function asNow(stored: unknown, empty: object): unknown {
+  if (!isRecord(stored)) return stored;
   if (isRecord(stored.value) && 'corrects' in stored.value) {
     const { corrects, ...value } = stored.value;
     return { value, meant: { at: officeTime.now(), ...NOWHERE, corrects } };
   }
-  if (!('projectId' in stored)) return stored;
-  const { projectId, taskId, relatedTaskId, correctsId, date, initialProjectId, ...form } = stored;
-  const { occurredAt } = (form.submission ?? {}) as PlainRecord;
-  const meant: Meant = dropUndefined({
-    at: officeTime.told(finiteOrNull(occurredAt) ?? finiteOrNull(date) ?? officeTime.now()),
-    ...{ projectId: textOrNull(projectId), taskId: textOrNull(taskId ?? relatedTaskId) },
-    corrects: textOrNull(correctsId) ?? undefined,
-  });
-  return { ...form, meant };
+  if (!isSiteForm(empty) || isSiteForm(stored)) return stored;
+  // For a while all forms kept a `Meant`, and none the moment of its sending.
+  const { projectId, taskId, relatedTaskId, date, initialProjectId } = empty;
+  const { meant, ...form } = stored;
+  const draft = { ...dropUndefined({ projectId, taskId, relatedTaskId, date, initialProjectId }), ...form };
+  if (!isRecord(meant)) return draft;
+  const { at: occurredAt } = meant as unknown as Meant;
+  const times = { occurredAt, occurredOnDayKey: toRomaniaDateKey(occurredAt) };
+  const submission = isRecord(form.submission) ? { ...times, ...form.submission } : null;
+  return begunWith({ ...draft, submission }, meant as unknown as Meant);
 }

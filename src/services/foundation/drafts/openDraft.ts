@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { DraftStore } from './draftStore';
-import type { Place } from './meant';
+import type { Meant } from './meant';
 
 export interface DraftState<Draft> {
   /** Null while it loads, and when it cannot be read. */
@@ -29,6 +29,8 @@ export abstract class OpenDraft<Scope, Draft extends object> {
     protected readonly drafts: DraftStore<Scope, Draft>,
     protected readonly scope: Scope | null,
   ) {}
+
+  readonly meantOf = (draft: Draft): Meant | undefined => this.drafts.meantOf(draft);
 
   get value(): Draft | null {
     return this.store.getState().value;
@@ -136,8 +138,8 @@ export abstract class OpenDraft<Scope, Draft extends object> {
   }
 
   /** A failure shows in the state only. */
-  protected edit(draft: Draft, here?: Place): void {
-    this.write(this.drafts.edited(draft, here)).catch(() => undefined);
+  protected edit(draft: Draft): void {
+    this.write(this.drafts.edited(draft)).catch(() => undefined);
   }
 
   protected async write(draft: Draft): Promise<void> {

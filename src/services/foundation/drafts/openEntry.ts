@@ -1,39 +1,68 @@
 import { crypto } from '#platform/crypto';
 import type { CompleteSessionOwner } from '@/store/authStore';
-import { handedIn, type Meant, type Place } from './meant';
+import { type OfficeTime, officeTime } from '@/utils/time';
+import { begunWith, handedIn, type Meant, type Place, placeIn, placeOf, type SiteForm, withMeant } from './meant';
 import { changes, OpenDraft } from './openDraft';
 
 /** A form that is handed in about a site. */
-export interface EntryDraft {
-  meant?: Meant;
+export interface EntryDraft extends SiteForm {
   /** Names exactly one content, where the form needs that before it is sent. */
   revision?: string;
-  /** Set once it was made ready to be sent: it can then only be sent again as it is. */
-  submission: { operationId: string } | null;
 }
+
+/** `here` is what the worker sees as his site and task. */
+const begunHere = <Draft extends EntryDraft>(draft: Draft, here: Place): Draft =>
+  begunWith(draft, { at: officeTime.now(), ...here });
 
 export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDraft<Scope, Draft> {
   readonly update = (patch: Partial<Omit<Draft, 'submission'>>, here?: Place): void => {
     const held = this.editable;
     if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
-    this.edit({ ...held, ...patch, ...(held.revision && { revision: crypto.randomUuid() }) }, here);
+    const begun = this.drafts.meantOf(held) ? held : begunHere(held, here ?? placeOf(held));
+    const { projectId = begun.projectId } = patch;
+    // The task is one of the site that he leaves.
+    const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });
+    this.editAnew({ ...begun, ...moved, ...patch });
+  };
+
+  readonly choose = (place: Place, here: Place): void => {
+    if (this.value) this.update(placeIn(this.value, place) as Partial<Draft>, here);
+  };
+
+  /** Another entry in the same words, of now. */
+  readonly makeTodays = (here: Place): void => {
+    const held = this.editable;
+    if (held && !held.submission) this.editAnew(begunHere(held, here));
   };
 
   /** Rejects a draft that says too little. One that is ready already keeps its first identity. */
-  protected async freeze(held: Draft, projectId: string, submission: NonNullable<Draft['submission']>): Promise<Draft> {
-    const meant = held.meant && handedIn(held.meant, projectId);
-    const frozen = held.submission ? held : this.drafts.checked({ ...held, meant, submission }, this.ownScope());
+  protected async freeze(
+    held: Draft,
+    projectId: string,
+    identify: (occurredAt: OfficeTime) => NonNullable<Draft['submission']>,
+  ): Promise<Draft> {
+    const meant = { ...this.toHandIn(held), projectId };
+    const ready = () => ({ ...withMeant(held, meant), submission: identify(meant.at) });
+    const frozen = held.submission ? held : this.drafts.checked(ready(), this.ownScope());
     // Once more where the phone did not take it before: sent all the same, it would be there again with another identity.
     await this.write(frozen);
     return frozen;
   }
+
+  protected toHandIn(held: Draft): Meant {
+    return handedIn(this.drafts.meantOf(held) ?? { at: officeTime.now(), ...placeOf(held) });
+  }
+
+  private editAnew(draft: Draft): void {
+    this.edit({ ...draft, ...(draft.revision && { revision: crypto.randomUuid() }) });
+  }
 }
 
 /** What the outbox is given of it, whenever and however often. Null for one that is not ready. */
-export function frozenEntry({ companyId, workerId }: CompleteSessionOwner, { submission, meant }: EntryDraft) {
-  if (!submission || !meant?.projectId) return null;
-  const { operationId } = submission;
-  const { projectId, at: occurredAt, corrects } = meant;
+export function frozenEntry({ companyId, workerId }: CompleteSessionOwner, draft: EntryDraft) {
+  const { submission, projectId, correctsId: corrects } = draft;
+  if (!submission || !projectId) return null;
+  const { operationId, occurredAt } = submission;
   return {
     ...{ expectedOwner: { companyId, workerId }, operationId, idempotencyKey: operationId, occurredAt, corrects },
     subject: { subjectType: 'site' as const, subjectId: projectId, projectId },

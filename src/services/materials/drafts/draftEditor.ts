@@ -12,7 +12,7 @@ export class MaterialDraftEditor<Draft extends MaterialDraft> extends OpenEntry<
   }
 
   readonly prepare = async (projectId: string): Promise<Draft> =>
-    this.freeze(this.loaded(), projectId, { operationId: createMobileFieldOperationId() });
+    this.freeze(this.loaded(), projectId, (time) => this.service.identify(createMobileFieldOperationId(), time));
 
   /**
    * Freeze, record, empty the form. Wherever the process ends on this way, the next try records the frozen id again,

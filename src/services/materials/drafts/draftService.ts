@@ -1,9 +1,9 @@
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import type { Meant } from '@/services/foundation/drafts/meant';
 import { type EntryDraft, frozenEntry } from '@/services/foundation/drafts/openEntry';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
-import type { OfficePayload } from '@/utils/time';
+import { toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { OfficePayload, OfficeTime } from '@/utils/time';
 
 /** What both material forms ask for. Quantities stay as they were typed. */
 export interface MaterialDraft extends EntryDraft {
@@ -11,13 +11,22 @@ export interface MaterialDraft extends EntryDraft {
   quantity: string;
   unit: string;
   materialId: string | null;
+  taskId: string | null;
+  submission: MaterialSubmission | null;
+}
+
+export interface MaterialSubmission {
+  operationId: string;
+  occurredAt: OfficeTime;
+  /** Of what counts for a day. */
+  occurredOnDayKey?: string;
 }
 
 /** Answers the fallback for what is missing, and undefined for what cannot be read. */
 type FieldReader<Value> = (stored: unknown) => Value | undefined;
 
 export type DraftFields<Draft extends MaterialDraft> = {
-  [Name in Exclude<keyof Draft, keyof EntryDraft>]-?: FieldReader<Draft[Name]>;
+  [Name in Exclude<keyof Draft, Exclude<keyof EntryDraft, 'projectId' | 'taskId'>>]-?: FieldReader<Draft[Name]>;
 };
 
 export interface DraftKind<Draft extends MaterialDraft> {
@@ -28,10 +37,12 @@ export interface DraftKind<Draft extends MaterialDraft> {
   actionType: 'material_request' | 'material_consumption';
   /** In the order in which they are stored: a frozen draft is known by its text. */
   fields: DraftFields<Draft>;
+  /** Whether it counts for a day, and not only for a moment. */
+  isOfDay: boolean;
   /** Whether it says enough to be sent. */
   isComplete(draft: Draft): boolean;
   /** Without absent fields, and always in one order: the outbox knows a repeat by its text. */
-  payloadOf(draft: Draft, meant: Meant): OfficePayload;
+  payloadOf(draft: Draft): OfficePayload;
 }
 
 const LONGEST_OWNER_ID = 768;
@@ -55,6 +66,7 @@ const quantityText: FieldReader<string> = (stored) =>
 export const textField = field('', isText);
 export const idField = field(null, isTextOrNull);
 export const materialFields = { materialName: textField, quantity: quantityText, unit: field('buc', isUnit) };
+export const placeFields = { materialId: idField, projectId: idField, taskId: idField };
 
 export type MaterialDraftService<Draft extends MaterialDraft> = ReturnType<typeof createDraftService<Draft>>;
 
@@ -69,17 +81,19 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
 
   function isSubmission(submission: unknown, draft: Draft): boolean {
     if (!isRecord(submission)) return false;
-    const { operationId } = submission;
+    const { operationId, occurredAt, occurredOnDayKey } = submission;
     const hasIdentity = isText(operationId) && operationId.length <= 200 && /^field:[A-Za-z0-9:-]+$/.test(operationId);
-    return hasIdentity && !!draft.meant?.projectId?.trim() && kind.isComplete(draft);
+    const hasTime = Number.isSafeInteger(occurredAt) && (occurredAt as number) > 0;
+    const hasDay = !kind.isOfDay || occurredOnDayKey === toRomaniaDateKey(occurredAt as number);
+    return hasIdentity && hasTime && hasDay && !!draft.projectId?.trim() && kind.isComplete(draft);
   }
 
   function checked(value: unknown): Draft {
     if (!isRecord(value)) throw unreadable();
     const fields = Object.entries<FieldReader<unknown>>(kind.fields).map(([name, read]) => [name, read(value[name])]);
     if (fields.some(([, read]) => read === undefined)) throw unreadable();
-    const { submission = null, meant } = value;
-    const draft = { ...Object.fromEntries(fields), submission, meant } as Draft;
+    const { submission = null, begunAt, correctsId } = value;
+    const draft = { ...Object.fromEntries(fields), submission, begunAt, correctsId } as Draft;
     if (submission !== null && !isSubmission(submission, draft)) throw unreadable();
     return draft;
   }
@@ -110,13 +124,18 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
       });
     },
 
+    identify: (operationId: string, occurredAt: OfficeTime): MaterialSubmission => ({
+      ...{ operationId, occurredAt },
+      ...(kind.isOfDay && { occurredOnDayKey: toRomaniaDateKey(occurredAt) }),
+    }),
+
     /** The frozen draft as the mobile agent records it. */
     inputOf(owner: CompleteSessionOwner, draft: Draft) {
       keyOf(owner);
       const sound = checked(draft);
       const entry = frozenEntry(owner, sound);
       if (!entry) throw new Error(`${kind.code}_not_prepared`);
-      return { ...entry, actionType: kind.actionType, payload: kind.payloadOf(sound, sound.meant!) };
+      return { ...entry, actionType: kind.actionType, payload: kind.payloadOf(sound) };
     },
   };
 }

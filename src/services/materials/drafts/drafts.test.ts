@@ -10,10 +10,11 @@ const REQUESTS = '@material_request_draft_v2:c1:ion';
 const USES = '@material_use_draft_v1:c1:ion';
 /** 23:30 in Romania, on 9 March. */
 const LATE = officeTime.told(Date.UTC(2025, 2, 9, 21, 30));
+const DAY = 86_400_000;
 const submission = { operationId: 'field:1', occurredAt: LATE };
 const cement = { materialName: ' Ciment ', quantity: '2,5', unit: 'sac' };
 const byEarlierVersion = { ...cement, projectId: 'p', taskId: 'zid', correctsId: 'field:refused' };
-const meant = { at: LATE, projectId: 'p', taskId: null };
+const place = { projectId: 'p', taskId: null };
 
 const readStored = async <Draft>(
   service: { load(owner: typeof ION): Promise<Draft> },
@@ -45,10 +46,10 @@ test.each([
   { unit: '  ' },
   { urgency: 'soon' },
   { materialName: null },
-  { ...cement, meant, submission: { operationId: 'issue:1' } },
+  { ...cement, ...place, submission: { ...submission, operationId: 'issue:1' } },
   { ...cement, submission },
-  { ...cement, meant, materialName: 'C', submission },
-  { ...cement, meant, quantity: '1000000,001', submission },
+  { ...cement, ...place, materialName: 'C', submission },
+  { ...cement, ...place, quantity: '1000000,001', submission },
   'x'.repeat(32_769),
 ])('damage %# makes a request unreadable, and it is never written over', async (damage) => {
   await expect(readStored(materialRequestDraftService, REQUESTS, damage)).rejects.toThrow();
@@ -57,25 +58,39 @@ test.each([
   expect(await keyValue.getItem(REQUESTS)).toBe(before);
 });
 
-test('what was begun before midnight keeps its day, and what an earlier version has frozen its time', async () => {
-  const used = { ...emptyMaterialUseDraft(), ...cement, materialId: 'm', meant };
+test('what was begun before midnight keeps its day, and what earlier versions have stored stays as it was', async () => {
+  const used = { ...emptyMaterialUseDraft(), ...cement, materialId: 'm', ...place };
+  const frozen = { ...submission, occurredOnDayKey: '2025-03-09' };
   const input = {
     actionType: 'material_consumption',
     occurredAt: LATE,
     subject: { subjectType: 'site', subjectId: 'p', projectId: 'p' },
     payload: { materialId: 'm', quantityMilli: 2500, occurredOnDayKey: '2025-03-09' },
   };
-  expect(materialUseDraftInput(ION, { ...used, submission })).toMatchObject(input);
-  expect(() => materialUseDraftInput(ION, { ...used, materialId: null, submission })).toThrow('unreadable');
+  expect(materialUseDraftInput(ION, { ...used, submission: frozen })).toMatchObject(input);
+  for (const damage of [
+    { materialId: null },
+    { submission },
+    { submission: { ...frozen, occurredAt: officeTime.told(LATE + DAY) } },
+  ]) {
+    expect(() => materialUseDraftInput(ION, { ...used, submission: frozen, ...damage })).toThrow('unreadable');
+  }
 
-  const old = { ...byEarlierVersion, materialId: 'm', submission: { ...submission, occurredOnDayKey: '2025-03-09' } };
-  expect(materialUseDraftInput(ION, await readStored(materialUseDraftService, USES, old))).toMatchObject({
-    ...{ ...input, operationId: submission.operationId, corrects: 'field:refused' },
-    payload: { ...input.payload, taskId: 'zid' },
-  });
+  const { projectId, taskId, correctsId: corrects, ...form } = { ...byEarlierVersion, materialId: 'm' };
+  const meant = { at: LATE, projectId, taskId, corrects };
+  const earlier = [
+    { ...byEarlierVersion, materialId: 'm', submission: frozen },
+    { ...form, meant, submission: { operationId: submission.operationId } },
+  ];
+  for (const old of earlier) {
+    expect(materialUseDraftInput(ION, await readStored(materialUseDraftService, USES, old))).toMatchObject({
+      ...{ ...input, operationId: submission.operationId, corrects },
+      payload: { ...input.payload, taskId },
+    });
+  }
   // What was only looked at, or emptied, is about nothing.
   const looked = { ...byEarlierVersion, materialName: '', quantity: '' };
-  expect((await readStored(materialUseDraftService, USES, looked)).meant).toBeUndefined();
+  expect(await readStored(materialUseDraftService, USES, looked)).toEqual(emptyMaterialUseDraft());
 });
 
 test('a frozen request changes no more, and is emptied only under its own id', async () => {

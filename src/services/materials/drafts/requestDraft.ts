@@ -1,6 +1,6 @@
 import { dropUndefined } from '@/utils/plainData';
 import { parsePositiveQuantity } from '@/utils/quantity';
-import { createDraftService, field, idField, type MaterialDraft, materialFields } from './draftService';
+import { createDraftService, field, type MaterialDraft, materialFields, placeFields } from './draftService';
 
 export const URGENCIES = ['normal', 'urgent', 'critical'] as const;
 export const LONGEST_NOTES = 2000;
@@ -27,10 +27,11 @@ export const materialRequestDraftService = createDraftService<MaterialRequestDra
     ...materialFields,
     urgency: field('normal', isUrgency),
     notes: field('', isNotes),
-    materialId: idField,
+    ...placeFields,
   },
+  isOfDay: false,
   isComplete: asksForSomething,
-  payloadOf: ({ materialName, quantity, unit, urgency, notes, materialId }, { taskId }) =>
+  payloadOf: ({ materialName, quantity, unit, urgency, notes, materialId, taskId }) =>
     dropUndefined({
       materialName: materialName.trim(),
       quantity: parsePositiveQuantity(quantity),

@@ -1,7 +1,6 @@
 import { dropUndefined } from '@/utils/plainData';
 import { parseQuantityMilli } from '@/utils/quantity';
-import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { createDraftService, idField, type MaterialDraft, materialFields } from './draftService';
+import { createDraftService, type MaterialDraft, materialFields, placeFields } from './draftService';
 
 /** All but the site. Only a material of the catalogue can leave the stock. */
 export const saysWhatWasUsed = ({ materialId, materialName, quantity }: MaterialDraft) =>
@@ -12,15 +11,16 @@ export const materialUseDraftService = createDraftService<MaterialDraft>({
   storageKey: '@material_use_draft_v1',
   receiptMismatch: 'material_use_receipt_mismatch',
   actionType: 'material_consumption',
-  fields: { ...materialFields, materialId: idField },
+  fields: { ...materialFields, ...placeFields },
+  isOfDay: true,
   isComplete: saysWhatWasUsed,
-  payloadOf: ({ materialId, materialName, quantity, unit }, { at, taskId }) =>
+  payloadOf: ({ materialId, materialName, quantity, unit, taskId, submission }) =>
     dropUndefined({
       materialId,
       materialName,
       quantityMilli: parseQuantityMilli(quantity),
       unit,
-      occurredOnDayKey: toRomaniaDateKey(at),
+      occurredOnDayKey: submission?.occurredOnDayKey,
       taskId: taskId || undefined,
     }),
 });
