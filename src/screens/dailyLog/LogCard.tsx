@@ -46,7 +46,7 @@ export function LogCard({ log, projectName }: { log: WorkerDailyLog; projectName
           </View>
         )}
       </View>
-      {log.syncState === 'refused' && operationId && (
+      {log.refusal && operationId && (
         <RefusedChoices what={log.workDescription ?? projectName} {...choicesOf(operationId)} />
       )}
     </View>

@@ -81,7 +81,6 @@ const STATUSES: Readonly<Record<string, { text: string; icon: IconName; tone: To
   accepted: { text: 'Primit de server', icon: 'checkmark-circle-outline', tone: 'green' },
   review: { text: 'Necesită verificare', icon: 'alert-circle-outline', tone: 'amber' },
   failed: { text: 'Trimiterea necesită atenție', icon: 'alert-circle-outline', tone: 'amber' },
-  refused: { text: 'Nu s-a trimis', icon: 'alert-circle-outline', tone: 'amber' },
 };
 const ON_PHONE = { text: 'Salvat pe telefon', icon: 'phone-portrait-outline', tone: 'neutral' } as const;
 

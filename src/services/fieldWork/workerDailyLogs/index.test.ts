@@ -39,6 +39,7 @@ test.each<[string, Partial<QueuedFieldAction>, string[]]>([
   ['one that was taken', { serverReceiptStatus: 'duplicate' }, ['e1', 'local:op accepted']],
   ['one for a person', { failureDisposition: 'review_required' }, ['e1', 'local:op review']],
   ['one that was given up', { state: 'dead_letter' }, ['e1', 'local:op failed']],
+  ['one that was refused', { failureDisposition: 'permanent' }, ['e1', 'local:op failed Serverul a refuzat-o']],
   ['a refusal that may be mended', { serverReceiptStatus: 'rejected' }, ['e1', 'local:op local']],
   ['a newer one comes first', { occurredAt: NINE + 1 }, ['local:op local', 'e1']],
   ['one that is listed by its operation', { operationId: 'listed' }, ['e1']],
@@ -53,7 +54,7 @@ test.each<[string, Partial<QueuedFieldAction>, string[]]>([
     ...ana,
     projectId: 'bloc',
   });
-  expect(merged.map(({ _id, syncState }) => [_id, syncState].filter(Boolean).join(' '))).toEqual(expected);
+  expect(merged.map(({ _id, syncState, refusal }) => [_id, syncState, refusal?.split('.')[0]].filter(Boolean).join(' '))).toEqual(expected);
 });
 
 test.each([

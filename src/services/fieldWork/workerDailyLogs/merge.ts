@@ -16,8 +16,8 @@ export interface WorkerDailyLog {
   notes?: string;
   photos?: unknown[];
   /** Of an entry that the backend does not list yet, how far it has come; of the others, what the backend says. */
-  syncState?: 'accepted' | 'review' | 'refused' | 'failed' | 'local';
-  /** Why the server has refused it, and what now. */
+  syncState?: 'accepted' | 'review' | 'failed' | 'local';
+  /** Only of a failed one that the server has refused: why, and what now. */
   refusal?: string;
 }
 
@@ -77,7 +77,7 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
       issues: text(payload.issues),
       notes: text(payload.notes),
       syncState,
-      refusal: syncState === 'refused' ? refusedCaption(action, 'request') : undefined,
+      refusal: syncState === 'failed' && action.failureDisposition === 'permanent' ? refusedCaption(action, 'request') : undefined,
     },
   ];
 }
@@ -89,6 +89,5 @@ function syncStateOf({
 }: QueuedFieldAction): WorkerDailyLog['syncState'] {
   if (receipt === 'accepted' || receipt === 'duplicate') return 'accepted';
   if (receipt === 'review_required' || failure === 'review_required') return 'review';
-  if (failure === 'permanent') return 'refused';
   return failure || state === 'dead_letter' ? 'failed' : 'local';
 }
