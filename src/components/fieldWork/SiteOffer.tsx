@@ -11,7 +11,8 @@ import { fieldLayout } from './pieces';
 interface SiteOfferProps {
   sites: AssignedProjectsState;
   isChosen: boolean;
-  whyNone: Record<Exclude<AssignedProjectsState['kind'], 'loading' | 'ready'>, string>;
+  /** With "ready" there are some, and the one of the form is not among them. */
+  whyNone: Record<Exclude<AssignedProjectsState['kind'], 'loading'>, string>;
   onViewProjects(): void;
   children?: ReactNode;
 }
@@ -41,6 +42,11 @@ export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }
         </CopyText>
       )}
       {children}
+      {kind === 'ready' && !isChosen && (
+        <CopyText accessibilityRole="alert" style={type.warning}>
+          {whyNone.ready}
+        </CopyText>
+      )}
       {!isLoading && (!isChosen || partial) && (
         <TextLink label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
       )}

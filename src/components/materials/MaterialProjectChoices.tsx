@@ -4,6 +4,7 @@ import { Choices } from '../fieldWork/pieces';
 import { SiteOffer } from '../fieldWork/SiteOffer';
 
 const WHY_NONE = {
+  ready: 'Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.',
   offline:
     'Fără internet. Nu avem încă lista verificată a locațiilor tale. Reconectează telefonul; formularul rămâne aici.',
   empty: 'Nu ai locații planificate sau în execuție repartizate. Cere responsabilului să verifice repartizarea.',

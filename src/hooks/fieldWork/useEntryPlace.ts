@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
 import { type Meant, NOWHERE, type Place } from '@/services/foundation/drafts/meant';
 
 interface EntryEditor<Patch> {
@@ -11,10 +12,18 @@ interface EntryEditor<Patch> {
  * The site and task of a form. Those of an untouched one are of this opening, and of the site where the worker is today:
  * the next opening may be for another task.
  */
-export function useEntryPlace<Patch>(meant: Meant | undefined, todaysSite: string | null, editor: EntryEditor<Patch>) {
+export function useEntryPlace<Patch>(
+  meant: Meant | undefined,
+  todaysSite: string | null,
+  editor: EntryEditor<Patch>,
+  sites?: AssignedProjectsState,
+) {
   const [place, open] = useState(NOWHERE);
-  const { projectId, taskId } = meant ?? place;
-  const siteId = projectId ?? todaysSite;
+  const wanted = place.projectId ?? todaysSite;
+  const isKnown = sites?.kind === 'ready';
+  // He was on the site of an entry that he has begun, also when he has been moved since.
+  const siteId = meant?.projectId ?? (isKnown ? selectedAssignedWorkerProjectId(sites.projects, wanted) : wanted);
+  const taskId = siteId === null ? null : (meant ?? place).taskId;
   const here = { projectId: siteId, taskId };
   function choose(chosen: Place): void {
     open(chosen);
@@ -27,7 +36,7 @@ export function useEntryPlace<Patch>(meant: Meant | undefined, todaysSite: strin
     open,
     edit(patch: Patch): void {
       // The list of sites may come anew under the worker's hands, in another order.
-      open(here);
+      if (siteId) open(here);
       editor.update(patch, here);
     },
     chooseSite: (id: string) => id !== siteId && choose({ projectId: id, taskId: null }),

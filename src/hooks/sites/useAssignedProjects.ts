@@ -2,7 +2,7 @@ import { type AssignedProjectsState, resolveAssignedWorkerProjects } from '@/ser
 import { useCurrentShiftProjectId } from '../useCurrentShiftProjectId';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
-import { useSessionOwner } from '../useSessionOwner';
+import { useSessionOwner, useSessionToken } from '../useSessionOwner';
 import { useKeptSites } from './useKeptSites';
 
 /** What a form offers as the site that it is about. */
@@ -10,6 +10,7 @@ export function useAssignedProjects(): AssignedProjectsState {
   const { companyId, workerId } = useSessionOwner();
   const bootstrap = useMobileSessionBootstrap({ projectLimit: 100 });
   return resolveAssignedWorkerProjects({
+    sessionToken: useSessionToken(),
     companyId,
     workerId,
     bootstrap,

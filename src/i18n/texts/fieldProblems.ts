@@ -6,6 +6,8 @@ export const fieldProblemTexts = {
   'Schimbă la șantierul nou': 'Change to the new site',
   'E o înregistrare nouă, de azi': 'This is a new entry, for today',
 
+  'Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.':
+    'The chosen location is no longer available. Choose one from the list before sending.',
   'Titlu scurt': 'Short title',
   'Ex: Lipsă protecție la gol': 'E.g. No guard at an opening',
   'Ce s-a întâmplat?': 'What happened?',

@@ -30,6 +30,8 @@ export const materialTexts = {
     'We could not check the locations. Check the internet and reopen Materials; the saved form stays on the phone.',
   'Repartizarea pentru materiale nu este confirmată. Cere responsabilului să verifice accesul la locație.':
     'Your assignment for materials is not confirmed. Ask your supervisor to check your access to the location.',
+  'Locația salvată nu mai este disponibilă. Alege o locație repartizată înainte de a trimite.':
+    'The saved location is no longer available. Choose an assigned location before sending.',
   'Locații din ultima verificare. Serverul verifică din nou repartizarea când revine internetul.':
     'Locations from the last check. The server checks the assignment again when the internet is back.',
   'Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.':

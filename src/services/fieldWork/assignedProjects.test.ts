@@ -1,6 +1,11 @@
 import { networkLoss } from '@/services/foundation/callFailure';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
-import { type AssignedProjectsInput, resolveAssignedWorkerProjects, withSiteOfEntry } from './assignedProjects';
+import {
+  type AssignedProjectsInput,
+  resolveAssignedWorkerProjects,
+  selectedAssignedWorkerProjectId,
+  withSiteOfEntry,
+} from './assignedProjects';
 
 const owner = { companyId: 'firm', workerId: 'ion' };
 const session = { ...owner, sessionId: 's', expiresAt: 1 };
@@ -24,11 +29,11 @@ function offer(rows: BootstrapProject[], changes: Changes = {}) {
     myProjects: rows,
     ...changes,
   };
-  return resolveAssignedWorkerProjects({ ...owner, offline: false, ...changes, bootstrap });
+  return resolveAssignedWorkerProjects({ sessionToken: 'token', ...owner, offline: false, ...changes, bootstrap });
 }
 
 test.each<[Changes, string]>([
-  [{ status: 'legacy_clerk' }, 'session_required'],
+  [{ sessionToken: null }, 'session_required'],
   [{ status: 'expired' }, 'session_required'],
   [{ status: 'error' }, 'error'],
   [{ isLoading: true, bootstrap: undefined, error: new Error('Server Error') }, 'error'],
@@ -54,6 +59,7 @@ test('only open sites of the company are offered, the shift’s first, namesakes
   const { kind, projects } = offered;
   expect(kind).toBe('ready');
   expect(projects.map(({ name }) => name)).toEqual(['c', 'Bloc · Str. Morii', ' bloc']);
+  expect([null, 'b', 'finished'].map((id) => selectedAssignedWorkerProjectId(projects, id))).toEqual(['c', 'b', null]);
   const idsWith = (siteId: string | null) => withSiteOfEntry(offered, siteId, String).projects.map(({ id }) => id);
   expect([null, 'b', 'finished'].map(idsWith)).toEqual([
     ['c', 'a', 'b'],

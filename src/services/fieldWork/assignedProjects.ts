@@ -27,6 +27,7 @@ export interface AssignedProjectsState {
 }
 
 export interface AssignedProjectsInput {
+  sessionToken?: string | null;
   companyId?: string | null;
   workerId?: string | null;
   /** The answer of `useMobileSessionBootstrap`. */
@@ -50,10 +51,9 @@ const OPEN_FOR_WORK = ['planificat', 'in_executie'];
 export const isOpenForWork = ({ status }: { status?: string | null }) => OPEN_FOR_WORK.includes(status ?? '');
 
 function whyNoOffer(input: AssignedProjectsInput): AssignedProjectsState['kind'] | null {
-  const { companyId, workerId, offline } = input;
+  const { sessionToken, companyId, workerId, offline } = input;
   const { status, isLoading, isBootstrapV2, error, bootstrap: answer } = input.bootstrap;
-  const hasSession = status !== 'legacy_clerk' && !isEndedSessionStatus(status);
-  if (!hasSession || !companyId || !workerId) return 'session_required';
+  if (!sessionToken || isEndedSessionStatus(status) || !companyId || !workerId) return 'session_required';
   if (status === 'error') return 'error';
   if (isLoading) return readStateOf({ answer: undefined, error }, !offline);
   if (!isBootstrapV2 || status !== 'ok') return offline ? 'offline' : 'unverified';
@@ -92,6 +92,20 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
   const kindWithoutProjects = partial ? 'unverified' : 'empty';
   return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };
 }
+
+/** The first one until the worker chooses. What is no longer offered selects nothing. */
+export function selectedAssignedWorkerProjectId(
+  projects: readonly AssignedProject[],
+  requestedId: string | null | undefined,
+): string | null {
+  const wanted = requestedId ?? projects[0]?.id;
+  return projects.find(({ id }) => id === wanted)?.id ?? null;
+}
+
+export {
+  resolveAssignedWorkerProjects as resolveMaterialProjects,
+  selectedAssignedWorkerProjectId as selectedMaterialProjectId,
+};
 
 /** With sites from which the worker has been moved since: he was there. */
 export const withFormer = (

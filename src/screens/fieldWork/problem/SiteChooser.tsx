@@ -7,6 +7,7 @@ import { useMobileCopy } from '@/i18n';
 import type { ProblemForm } from './useProblemForm';
 
 const WHY_NONE = {
+  ready: 'Locația aleasă nu mai este disponibilă. Alege o locație din listă înainte de a trimite.',
   offline:
     'Fără internet. Lista locațiilor nu este încă verificată. Reconectează telefonul; textul introdus rămâne în formular.',
   empty: 'Nu există încă un șantier atribuit. Raportul nu poate fi legat în siguranță.',

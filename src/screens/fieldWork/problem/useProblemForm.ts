@@ -31,7 +31,7 @@ export function useProblemForm(entry: ReportEntry) {
   const { value } = draft;
   const assigned = useAssignedProjects();
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
-  const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor);
+  const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor, assigned);
   const { siteId, taskId } = place;
   const sites = withSiteOfEntry(assigned, siteId, useSiteNames());
   const taskChoices = useSiteTaskChoices(siteId);

@@ -99,6 +99,20 @@ test('who comes from a task that he has finished asks for none, also once he wri
   await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
 });
 
+test('a form that was opened for a site that is no longer offered is for none until its worker chooses', async () => {
+  const props = propsOf({ preset: { projectId: 'gone', taskId: 'zid' } });
+  const { result } = renderHook(() => useRequestForm(props));
+  const place = () => [result.current.siteId, result.current.taskId, result.current.canSend];
+  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  expect(place()).toEqual([null, null, false]);
+  act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
+  act(() => result.current.edit({ quantity: '2' }));
+  expect(place()).toEqual([null, null, false]);
+  act(() => result.current.chooseSite('casa'));
+  await waitFor(() => expect(place()).toEqual(['casa', null, true]));
+  await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
+});
+
 test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
   const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
     initialProps: { preset: null } as Opening,

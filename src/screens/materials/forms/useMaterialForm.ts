@@ -36,7 +36,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, meant, editor } = options.draft;
   const { session, isCurrent } = useWorkerSession();
-  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(meant, sites.projects[0]?.id ?? null, editor);
+  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(meant, sites.projects[0]?.id ?? null, editor, sites);
   const { siteId, open } = place;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   // Of a task that he has finished, the worker comes for none.

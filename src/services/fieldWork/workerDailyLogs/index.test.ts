@@ -54,7 +54,9 @@ test.each<[string, Partial<QueuedFieldAction>, string[]]>([
     ...ana,
     projectId: 'bloc',
   });
-  expect(merged.map(({ _id, syncState, refusal }) => [_id, syncState, refusal?.split('.')[0]].filter(Boolean).join(' '))).toEqual(expected);
+  expect(
+    merged.map(({ _id, syncState, refusal }) => [_id, syncState, refusal?.split('.')[0]].filter(Boolean).join(' ')),
+  ).toEqual(expected);
 });
 
 test.each([

@@ -77,7 +77,10 @@ function toDailyLog(action: QueuedFieldAction): WorkerDailyLog[] {
       issues: text(payload.issues),
       notes: text(payload.notes),
       syncState,
-      refusal: syncState === 'failed' && action.failureDisposition === 'permanent' ? refusedCaption(action, 'request') : undefined,
+      refusal:
+        syncState === 'failed' && action.failureDisposition === 'permanent'
+          ? refusedCaption(action, 'request')
+          : undefined,
     },
   ];
 }
