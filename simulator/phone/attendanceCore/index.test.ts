@@ -174,6 +174,40 @@ describe('a day of position fixes', () => {
     ]);
   });
 
+  it.each<[who: string, left: number, Step[], recorded: string[]]>([
+    ['leaves in the last minutes of his hours', at(9, 57), [], ['checkin', 'checkout']],
+    ['was seen away only once', at(9, 59), [], ['checkin']],
+    ['switches the location off at lunch, and works on', at(5), [[at(5, 10), SITE_A]], ['checkin']],
+  ])('decides once his hours are over what it has seen within them: whoever %s', async (_, left, back, recorded) => {
+    const phone = await workingPhone([{ from: MORNING, to: at(10) }]);
+    await phone.module.configure({ sameSiteBreakGraceMs: 30 * MINUTE }, [SITE_A, SITE_B]);
+    live(phone, [[at(1), SITE_A], [left, FAR_AWAY], ...back], at(14), () => {
+      phone.permissions.locationServices = back.length === 0 || phone.now < at(5, 3);
+    });
+    const found = await transitions(phone);
+    expect(found.map(([action]) => action)).toEqual(recorded);
+    if (recorded.length > 1) expect(found[1]).toEqual(['checkout', 'p-a', left]);
+  });
+
+  it('gives up nobody who works in a cellar until the hours of the next site begin', async () => {
+    const phone = await workingPhone([
+      { from: at(0), to: at(5, 45) },
+      { from: at(5), to: at(10, 45) },
+    ]);
+    const steps: Step[] = [
+      [at(0, 30), SITE_A],
+      [at(0, 50), null],
+      [at(5, 30), FAR_AWAY],
+      [at(6), SITE_B],
+    ];
+    live(phone, steps, at(7));
+    expect(await transitions(phone)).toEqual([
+      ['checkin', 'p-a', at(0, 30)],
+      ['checkout', 'p-a', at(5, 30)],
+      ['checkin', 'p-b', at(6)],
+    ]);
+  });
+
   it('gives nobody up between two parts of one shift', async () => {
     const phone = await workingPhone([
       { from: at(0), to: at(4) },

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { Position } from '@/platform/location/location.types';
 import { shiftsOf } from '@/utils/shifts';
-import { doubtAbout, placeOfSite, type TransitionEvidence } from './attendance';
+import { doubtAbout, isTooLongAgo, type OpenSession, placeOfSite, type TransitionEvidence } from './attendance';
 import type { Owner } from './configuration';
 import type { CoreParts } from './parts';
 import {
   absenceBeforeCheckout,
+  certainDeparture,
   type Decision,
+  isUnderWay,
   mayBeAtWork,
   NOTHING_NOTICED,
   type Presence,
@@ -16,6 +18,7 @@ import {
   watchWorksites,
 } from './presence';
 import { watchRoundtrip } from './roundtrip';
+import type { SensingWindow } from './sensingPermission';
 
 const LOOK_EVERY_MS = 60_000;
 /** A position may be shown for a minute: a map in front needs the next one well before that. */
@@ -65,6 +68,7 @@ export class Lookout {
       if (position) this.evaluate(position);
     } else {
       this.forgetArrival();
+      this.endWhereHeHadLeft();
     }
     this.settle();
   }
@@ -167,7 +171,6 @@ export class Lookout {
       if (session) this.core.attendance.changeSession(session, { wasSeenThere: true });
       return;
     }
-    const moment = this.core.time.momentAt(decision.at);
     const evidence: TransitionEvidence = {
       kind: 'attendance_native_commit',
       operationId: `native_${decision.kind}_${randomUUID()}`,
@@ -179,12 +182,38 @@ export class Lookout {
       const { kind } = this.core.configuration.lifecycle;
       const boundaryPhase = kind === 'boundary_roundtrip' ? 'started' : 'idle';
       const context = { automationLifecycleKind: kind, boundaryPhase, wasSeenThere: true };
+      const moment = this.core.time.momentAt(decision.at);
       this.core.attendance.checkIn(owner, placeOfSite(decision.site), moment, context, evidence);
-    } else if (session) {
-      const lastSeenAt = decision.lastInsideAt ?? decision.at - this.core.attendance.ageOf(session);
-      this.core.attendance.checkOut(session, moment, { ...evidence, ...doubtAbout(decision.at, lastSeenAt) });
-    }
+    } else if (session) this.checkOut(session, decision.at, decision.lastInsideAt, evidence);
     this.core.evidence.recordDecision(owner, session, evidence.operationId!, decision, sighting);
+    this.whenRecorded();
+  }
+
+  private checkOut(
+    session: OpenSession,
+    leftAt: number,
+    lastInsideAt: number | null,
+    evidence: TransitionEvidence,
+  ): void {
+    const lastSeenAt = lastInsideAt ?? leftAt - this.core.attendance.ageOf(session);
+    const doubt = doubtAbout(leftAt, lastSeenAt);
+    this.core.attendance.checkOut(session, this.core.time.momentAt(leftAt), { ...evidence, ...doubt });
+  }
+
+  /** Who was away when his hours ended is not seen to come back. Of whom it has lost sight at lunch it knows nothing. */
+  private endWhereHeHadLeft(): void {
+    const { owner, isAutomatic, value } = this.core.configuration;
+    const session = this.core.attendance.openSession(owner);
+    if (!owner || !session || !isAutomatic || this.core.isHeld() || isUnderWay(session)) return;
+    const departure = certainDeparture(this.core.attendance.presence(owner), value.timing);
+    if (!departure || isTooLongAgo(departure.lastAwayAt, this.core.time.moment().at)) return;
+    if (!this.core.sensing.areHoursOver()) return;
+    this.checkOut(session, departure.since, departure.lastInsideAt, {
+      kind: 'attendance_native_commit',
+      reasonCode: 'site_exit',
+      locationProofState: 'confirmed',
+    });
+    this.core.attendance.setPresence(owner, NOTHING_NOTICED);
     this.whenRecorded();
   }
 
@@ -210,15 +239,16 @@ export class Lookout {
     const { owner } = this.core.configuration;
     const session = this.core.attendance.openSession(owner);
     if (!owner || !session?.lastSeenAt || this.core.isHeld()) return;
-    const stay = { checkIn: session.lastSeenAt, checkOut: session.lastSeenAt };
-    const next = this.core.sensing
-      .openHours()
-      .duties.find(
-        ({ source, startTsUtc }) =>
-          source === 'published_schedule' &&
-          startTsUtc > stay.checkIn &&
-          shiftsOf([stay, { checkIn: startTsUtc }]).length > 1,
-      );
+    const { lastSeenAt } = session;
+    const isPublished = ({ source }: SensingWindow) => source === 'published_schedule';
+    // In a cellar it sees nobody for all of them.
+    const hours = this.core.sensing
+      .windows()
+      .filter((one) => isPublished(one) && one.startTsUtc <= lastSeenAt && lastSeenAt < one.endTsUtc);
+    const stay = { checkIn: lastSeenAt, checkOut: Math.max(lastSeenAt, ...hours.map(({ endTsUtc }) => endTsUtc)) };
+    const isNext = (one: SensingWindow) =>
+      isPublished(one) && one.startTsUtc > lastSeenAt && shiftsOf([stay, { checkIn: one.startTsUtc }]).length > 1;
+    const next = this.core.sensing.openHours().duties.find(isNext);
     if (!next) return;
     this.core.attendance.interrupt(session, next.startTsUtc - (session.clockOffsetMs ?? 0), 'next_shift_began');
     this.core.attendance.setPresence(owner, NOTHING_NOTICED);

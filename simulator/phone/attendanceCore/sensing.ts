@@ -6,6 +6,7 @@ import type { Attendance } from './attendance';
 import type { HeldConfiguration } from './configuration';
 import type { Collection, Journal } from './journal';
 import {
+  areHoursOver,
   dutiesToBegin,
   type SensingQuestion,
   type SensingWindow,
@@ -79,6 +80,11 @@ export class Sensing {
     );
     // Hours that he has confirmed beyond its end belong to the same duty.
     return windowsToSenseIn(question).every((window) => over.some(({ dutyId }) => dutyId === window.dutyId));
+  }
+
+  /** Whoever has only switched the location off at lunch is still awaited. */
+  areHoursOver(): boolean {
+    return areHoursOver(this.question());
   }
 
   permission(): PrivacySensingPermission | null {

@@ -100,6 +100,9 @@ function openWindows(question: SensingQuestion): SensingWindow[] {
   return sensingWindows(question).filter(({ startTsUtc, endTsUtc }) => startTsUtc <= now && now < endTsUtc);
 }
 
+/** None of his hours runs. While no time can be trusted nobody knows. */
+export const areHoursOver = (question: SensingQuestion) => question.now !== null && openWindows(question).length === 0;
+
 /** Where the core may look now. */
 export function windowsToSenseIn(question: SensingQuestion): SensingWindow[] {
   return openWindows(question).filter((window) => !isStopped(window, question));
