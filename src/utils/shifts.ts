@@ -1,11 +1,10 @@
 import { toRomaniaDateKey } from './romaniaDay';
 
-/** A time at work. Where it has no end it goes on, or nobody knows it; nor where the worker was last seen before it. */
+/** A time at work. Where it has no end it goes on, or nobody knows it. */
 interface Stay {
   checkIn?: number | null;
   checkOut?: number | null;
   operationalState?: string | null;
-  lastSeenAt?: number | null;
 }
 
 export interface Shift {
@@ -26,10 +25,9 @@ const USUAL_MS = 8 * 3_600_000;
  */
 export function shiftsOf(stays: readonly Stay[], runsUntil = 0): Shift[] {
   const shifts: Shift[] = [];
-  const arrivals = stays.flatMap(({ checkIn: from, checkOut, operationalState, lastSeenAt }) => {
+  const arrivals = stays.flatMap(({ checkIn: from, checkOut, operationalState }) => {
     if (!from) return [];
-    const isEndUnknown = operationalState === 'interrupted' || lastSeenAt;
-    return [{ from, end: isEndUnknown ? null : (checkOut ?? from + USUAL_MS) }];
+    return [{ from, end: operationalState === 'interrupted' ? null : (checkOut ?? from + USUAL_MS) }];
   });
   for (const { from, end } of arrivals.sort((one, other) => one.from - other.from)) {
     const [latest] = shifts;

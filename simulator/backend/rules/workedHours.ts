@@ -1,3 +1,4 @@
+import { isEndForgotten } from '@/database/offlineV2/sameVisit';
 import { dayKeysOfMonth, monthOfDay, noonOfDay } from '@/utils/calendarMonth';
 import { groupBy } from '@/utils/groupBy';
 import { finiteOrNull } from '@/utils/plainData';
@@ -87,7 +88,7 @@ export function payrollDaysOf(db: Reader, workerId: string, dayKeys: readonly st
   const entries = countedEntriesOf(db, workerId);
   const finished = entries.filter(({ checkOut }) => checkOut !== undefined);
   const finishedByDay = groupBy(finished, dayOf);
-  const shifts = shiftsOf(entries);
+  const shifts = shiftsOf(asKnown(db, entries));
   const finishedByShift = groupBy(finished.filter(isStanding), ({ checkIn }) => shiftDayOf(checkIn, shifts));
   const updating = db.all('updatingPayrollDays', isOwn).map(({ dayKey }) => dayKey);
   const inReview = [
@@ -167,8 +168,16 @@ export function presentShiftsOf(db: Reader, worker: { companyId: string; workerI
   const entries = countedEntriesOf(db, worker.workerId);
   const isAtWork = ({ operationalState, checkIn }: Entry) =>
     operationalState === 'active' && now - checkIn <= longestShiftOf(db, worker);
-  return shiftsOf(entries, entries.some(isAtWork) ? now : 0);
+  return shiftsOf(asKnown(db, entries), entries.some(isAtWork) ? now : 0);
 }
+
+/** Given up, or ended long after he had gone: until a person decides, nobody knows when he left. */
+export const isEndUnknown = (db: Reader, entry: Entry) =>
+  entry.operationalState === 'interrupted' ||
+  (entry.payrollStatus === 'blocked_review' && isEndForgotten(entry, longestShiftOf(db, entry)));
+
+const asKnown = (db: Reader, entries: Entry[]) =>
+  entries.map((one) => (isEndUnknown(db, one) ? { ...one, operationalState: 'interrupted' } : one));
 
 function minutesOf(entries: Entry[]): number {
   return Math.round(entries.reduce((sum, entry) => sum + (workedHours(entry) ?? 0), 0) * 60);

@@ -98,6 +98,21 @@ export const NOTICED_WITHIN_MS = 15 * 60_000;
 /** From his arrival. Few shifts last for longer, and whoever leaves late by the kiosk is back thirteen hours after that. */
 export const LONGEST_DAY_MS = 12.5 * 3_600_000;
 
+/** By then a late shift is over, and the next day's has not begun. */
+const DAY_BEGINS_MS = 4 * 3_600_000;
+
+/** Said to have left beyond any shift, or beyond a day's work where he was last seen on an earlier day: nobody knows when. */
+export function isEndForgotten(
+  { checkIn, checkOut, lastSeenAt }: { checkIn?: number | null; checkOut?: number | null; lastSeenAt?: number | null },
+  longestShiftMs: number,
+): boolean {
+  if (!checkIn || !checkOut) return false;
+  const dayOf = (time: number) => toRomaniaDateKey(time - DAY_BEGINS_MS);
+  const isSeenDayBefore = !!lastSeenAt && dayOf(lastSeenAt) < dayOf(checkOut);
+  const lastedMs = checkOut - checkIn;
+  return lastedMs > longestShiftMs || (isSeenDayBefore && lastedMs > LONGEST_DAY_MS);
+}
+
 /** The core noticed the worker at his site about when he came by the kiosk, or long after: it is one shift. */
 export function isNoticedDuring(visit: VisitRecord, noticed: VisitRecord): boolean {
   const [from, at] = [visit.checkInTs, noticed.checkInTs];

@@ -1,6 +1,7 @@
 import type { AttendanceHistoryRow, OpenCanonicalSession } from '@/database/offlineV2';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { deriveAttendanceDisplayTruth } from '@/services/timeTracking/attendanceDisplayTruth';
+import { shiftDayOf, shiftsOf } from '@/utils/shifts';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { type DisplayTimeEntry, mergeLocalEntries, withDisplayActiveEntry } from './timeEntryDisplay';
 
@@ -274,6 +275,9 @@ test.each<[string, number, seen: number, left: number, state: string]>([
   ['in the afternoon, seen last at noon', 0, 3, 8, 'closed'],
   ['in the morning, of a night', 13, 20, 21, 'closed'],
   ['in the morning, of a night in a hall without a signal', 13, 14, 21, 'closed'],
+  ['in the morning, of a night of twelve hours', 10, 10.5, 22.2, 'closed'],
+  ['after midnight, by a cook in the cellar', 5, 9, 15.5, 'closed'],
+  ['at three in the morning, after fourteen hours', 4, 9, 18, 'closed'],
 ])(
   'hours that nothing proves count until a person decides, unless he was last seen in another shift: ended %s',
   (_, from, seen, left, state) => {
@@ -287,6 +291,8 @@ test.each<[string, number, seen: number, left: number, state: string]>([
       [sent],
     );
     expect(known!.operationalState ?? 'closed').toBe(state);
+    const shifts = shiftsOf([known!]);
+    expect(shiftDayOf(checkOut!, shifts) === shiftDayOf(checkIn!, shifts)).toBe(state === 'closed');
   },
 );
 

@@ -2,6 +2,7 @@ import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import { isCorrected } from '@/database/offlineV2/officialAttendanceMirrorRepository/corrections';
 import {
   hasEndedSince,
+  isEndForgotten,
   isMostlyWithin,
   isProvenOther,
   isProvenSame,
@@ -11,7 +12,7 @@ import { visitOfRow } from '@/database/offlineV2/store/history';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { latestByOffice } from '@/database/offlineV2/visitClock';
 import type { ActiveSession } from '@/services/attendanceCore/activeSessionPointer';
-import { hasEndedLate, isRunningShift, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
+import { isRunningShift, longestKnownShiftMs, type VisitTimes } from '@/services/sessionAuthority/forgottenVisit';
 import { isInReview, type ReviewedVisit } from '@/utils/officeDecision';
 import { finiteOrNull, recordsOf } from '@/utils/plainData';
 import { officeTime, phoneTime } from '@/utils/time';
@@ -115,7 +116,9 @@ export function mergeLocalEntries(serverRows: unknown, localRows: unknown): Disp
  * not count.
  */
 export function isEndUnknown(visit: VisitTimes & ReviewedVisit): boolean {
-  return visit.operationalState === 'interrupted' || (isInReview(visit) && hasEndedLate(visit));
+  return (
+    visit.operationalState === 'interrupted' || (isInReview(visit) && isEndForgotten(visit, longestKnownShiftMs()))
+  );
 }
 
 /**

@@ -5,7 +5,6 @@ import { departureByVisitClock, findVisitGeneration } from '@/services/attendanc
 import { mobileConfigService } from '@/services/attendanceMode/mobileConfigService';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
-import { shiftsOf } from '@/utils/shifts';
 import { asClockStandsNow, phoneTime } from '@/utils/time';
 import { runningHours } from '@/utils/workedHours';
 
@@ -47,14 +46,6 @@ export function isRunningShift(entry: VisitTimes, now: number): boolean {
   if (!checkIn || hasLeft || !isAttendanceOperationallyActive(checkOut, operationalState)) return false;
   const cameAt = shownByPhone(entry, checkIn);
   return toRomaniaDateKey(cameAt) === toRomaniaDateKey(now) || now - cameAt <= longestKnownShiftMs();
-}
-
-/** He is said to have left when his shift was long over, or on another day than he was last seen, and no night is as long. */
-export function hasEndedLate({ checkIn, checkOut, lastSeenAt }: VisitTimes): boolean {
-  if (!checkIn || !checkOut) return false;
-  const isOnOtherDay = !!lastSeenAt && toRomaniaDateKey(checkOut) !== toRomaniaDateKey(lastSeenAt);
-  const isInOtherShift = shiftsOf([{ checkIn, lastSeenAt }, { checkIn: checkOut }]).length > 1;
-  return (isOnOtherDay && isInOtherShift) || checkOut - checkIn > longestKnownShiftMs();
 }
 
 function shownByPhone({ clockOffsetMs, _isCanonicalLocal, _isLocal }: VisitTimes, moment: number): number {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { type Backend, createBackend, DEMONSTRATION } from '../../index';
+import type { TimeEntry } from '../../schema';
 import { closeEntry, openEntry } from '../toldVisits';
 import { fieldContextOf } from './fieldContext';
 import { changeTask } from './task';
@@ -91,4 +92,21 @@ test('whoever came in the afternoon and works past midnight is proposed the hour
   expect(hours(door)).toMatchObject({ pontajMinutes: 600, proposedMinutes: 600 });
   report(door, 240);
   expect([hours(door), hours(window)]).toMatchObject([{ confirmedMinutes: 240 }, { proposedMinutes: 360 }]);
+});
+
+test('whoever forgot to leave is proposed nothing of that night, whether his phone has given him up or he has pressed in the morning', () => {
+  const door = newTask();
+  const evening = 14 * 24 + 19;
+  work(evening);
+  const tell = (told: Partial<TimeEntry>) =>
+    backend.change((db) => {
+      const entry = db.first('timeEntries', ({ checkIn }) => checkIn === at(evening))!;
+      db.patch('timeEntries', entry._id, told);
+    });
+  now = at(evening + 17);
+  tell({ operationalState: 'interrupted', interruptedAt: at(evening + 16) });
+  expect(hours(door)).toMatchObject({ pontajMinutes: 0, proposedMinutes: 0 });
+  const pressed = { checkOut: at(evening + 15), lastSeenAt: at(evening + 2), payrollStatus: 'blocked_review' } as const;
+  tell({ operationalState: 'closed', ...pressed });
+  expect(hours(door)).toMatchObject({ pontajMinutes: 0, proposedMinutes: 0 });
 });

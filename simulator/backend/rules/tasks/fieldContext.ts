@@ -1,7 +1,7 @@
 import { shiftDayOf } from '@/utils/shifts';
 import { runningHours, workedHours } from '@/utils/workedHours';
 import type { Reader } from '../../store';
-import { countedEntriesOf, presentShiftsOf } from '../workedHours';
+import { countedEntriesOf, isEndUnknown, presentShiftsOf } from '../workedHours';
 import { stepsOf, type Task } from './task';
 
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
@@ -14,7 +14,9 @@ function hoursOf(db: Reader, task: Task, now: number) {
   const entries = countedEntriesOf(db, workerId).filter(
     (one) => one.projectId === projectId && shiftDayOf(one.checkIn, shifts) === today,
   );
-  const lasted = entries.map((one) => workedHours(one) ?? runningHours((one.interruptedAt ?? now) - one.checkIn));
+  const lasted = entries
+    .filter((one) => !isEndUnknown(db, one))
+    .map((one) => workedHours(one) ?? runningHours(now - one.checkIn));
   const pontajMinutes = Math.round(sum(lasted) * 60);
   const isOther = (task: Task) => task._id !== _id && task.workerId === workerId && task.projectId === projectId;
   const reported = db.all('tasks', isOther).map((task) => task.reportedMinutes?.[today] ?? 0);
