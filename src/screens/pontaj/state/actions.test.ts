@@ -152,7 +152,7 @@ const HELD = expect.stringContaining('închei recuperarea');
 
 test.each([
   ['restore_hold', HELD],
-  ['session_already_open', expect.stringContaining('alt loc de muncă')],
+  ['session_already_open', expect.stringContaining('altă parte')],
   ['No worker ID available', expect.stringContaining('contul s-a schimbat')],
   ['worker_scope_missing', 'Nu s-a putut înregistra pontajul'],
   ['Acest muncitor poate fi pontat doar din kiosk', 'Acest muncitor poate fi pontat doar din kiosk'],
