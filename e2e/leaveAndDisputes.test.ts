@@ -62,6 +62,26 @@ test('a request made offline arrives once after the application was killed, with
   expect(leave().map(({ status }) => status)).toEqual(['pending', 'withdrawn', 'approved']);
 });
 
+test('home leads to a refused request, and that to its form', async () => {
+  const fault = { do: 'fail', data: { code: 'month_locked' } } as const;
+  phone.office.addFault({ target: 'absences:createForWorkerSession', fault });
+  await phone.openPath('/concedii');
+  await askForLeave(26, 26);
+  const correct = button('Corectează și trimite din nou');
+  await correct.waitFor();
+  phone.office.liftFault();
+  await phone.open();
+  await text('1 nu s-a trimis').click();
+  await correct.click();
+  await text('În locul celei refuzate').waitFor();
+  await until(async () => {
+    const { y, height } = (await button('Trimite cererea').boundingBox())!;
+    expect(y + height).toBeLessThan(phone.page.viewportSize()!.height);
+  });
+  await button('Trimite cererea').click();
+  await until(() => expect(leave()).toHaveLength(4));
+});
+
 test('a day is disputed from the calendar while offline; the office gets its times, and its answer changes no hours', async () => {
   const disputes = () => phone.office.listDisputes({ workerId });
   const entries = phone.office.listEntries({ workerId });

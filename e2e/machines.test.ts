@@ -63,6 +63,15 @@ test('a handover that the chief starts ends when both workers have confirmed it'
   await until(() => expect(atOffice().holderId).toBe(mihai));
 });
 
+test('a chief to whom a machine is handed is led from its site to the page on which he signs', async () => {
+  await phone.handTo(vasile);
+  phone.office.giveMachine({ equipmentId: mixer, workerId: vasile });
+  await open(`/utilaj-sef?equipmentId=${mixer}`);
+  await press(/^Predare în așteptare/);
+  await press(/^Confirm că l-am primit/);
+  await sees('Confirmarea de predare este salvată pe telefon.');
+});
+
 test('hours that a chief wrote without a network go out from where he was moved to', async () => {
   await phone.handTo(vasile);
   await open(`/utilaj-sef?equipmentId=${mixer}`);

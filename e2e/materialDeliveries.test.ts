@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, mihai, vasile } = DEMONSTRATION.workers;
@@ -11,7 +12,10 @@ const openMaterials = () => phone.page.goto(`${phone.simulator.address}/material
 const stockOf = (name: string) =>
   (phone.office.readMaterials().stock.find(({ materialName }) => materialName === name)?.quantityMilli ?? 0) / 1000;
 
+const SMALL_SCREEN = { width: 360, height: 640 };
+
 beforeAll(async () => {
+  await phone.page.setViewportSize(SMALL_SCREEN);
   phone.control.permissions.set('camera', 'granted');
   await phone.beginShift(ion);
 });
@@ -29,7 +33,11 @@ test("at the gate the delivery note's photo gets onto its order, and more than w
   await press('Fotografiază avizul');
   await sees('Avizul e fotografiat · refă poza');
   await press('Confirm ce a venit');
-  await sees(/Biroul face NIR-ul/);
+  // The same card still asks for what is missing: he has to see that this much is booked.
+  await until(async () => {
+    const { y } = (await phone.page.getByText(/Biroul face NIR-ul/).boundingBox())!;
+    expect(y > 0 && y < SMALL_SCREEN.height).toBe(true);
+  });
 
   const [receipt] = order().receipts;
   expect(receipt).toMatchObject({ workerId: ion, deliveryNoteNumber: 'AV 1207' });

@@ -86,13 +86,16 @@ test('more signed documents join the list once each, also after a page that got 
   expect(screen.queryByText('Mai multe documente')).toBeNull();
 });
 
-test('the phone’s Back key leads from a signed document to the others', async () => {
+test.each<[string, () => unknown]>([
+  ['phone’s Back key leads', () => act(() => void offerBackKey())],
+  ['page’s arrow leads', () => press('Înapoi')],
+])('the %s from a signed document to the others', async (_, goBack) => {
   await showSignedIn(<DocumenteTerenScreen />);
   await screen.findByText(FORM.templateName);
   fireEvent.press(screen.getByRole('tab', { name: 'Semnate' }));
   fireEvent.press((await screen.findAllByRole('button', { name: /Deschide copia/ }))[0]!);
   await screen.findByText('Înapoi la documentele semnate');
-  act(() => void offerBackKey());
+  await goBack();
   await screen.findAllByRole('button', { name: /Deschide copia/ });
 });
 

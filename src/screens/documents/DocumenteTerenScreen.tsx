@@ -7,6 +7,7 @@ import { PageFrame } from '@/components/Page';
 import { layout } from '@/components/pageStyles';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
 import { useReadOnSight } from '@/hooks/useReadOnSight';
+import { useStateOf } from '@/hooks/useStateOf';
 import { useMobileCopy } from '@/i18n';
 import { oneParam } from '../routeParams';
 import { PendingSection } from './pending/PendingSection';
@@ -37,18 +38,21 @@ function WorkerDocuments() {
   const [showsSigned, setShowsSigned] = useState(false);
   const [signedGeneration, setSignedGeneration] = useState(0);
   const { waiting, confirmed, selected } = documents;
+  const list = JSON.stringify([!waiting && showsSigned, signedGeneration]);
+  const [openSignedId, openSigned] = useStateOf<string | null>(list, null);
   const inFront = waiting?.payload.intent ?? (showsSigned ? undefined : selected);
   useReadOnSight([inFront?.signIntentId]);
 
   const mainArea = () => {
     if (waiting) return <WaitingView intent={waiting.payload.intent} signing={signing} />;
-    if (showsSigned) return <SignedDocuments key={signedGeneration} />;
+    if (showsSigned) return <SignedDocuments key={signedGeneration} openId={openSignedId} onOpen={openSigned} />;
     return <PendingSection documents={documents} signing={signing} onShowSigned={() => setShowsSigned(true)} />;
   };
 
   return (
     <PageFrame
       title={copy(TITLE)}
+      onBack={openSignedId === null ? undefined : () => openSigned(null)}
       action={
         <IconControl
           icon="refresh"

@@ -112,7 +112,7 @@ test('what the office has refused is told before all work, and counted where it 
   act(() => pendingSubmissionsService.noteRefused(refused));
   await screen.findByRole('button', { name: 'Lucrări, 1' });
   await press('Lucrări. 1 nu s-a trimis');
-  expect(router.push).toHaveBeenCalledWith('/teren');
+  expect(router.push).toHaveBeenCalledWith('/teren?open=refused');
   await act(() => giveUpRefused(refused.id));
   await waitUntilGone(() => screen.queryAllByRole('button', { name: /^Lucrări[,.] / }));
 });

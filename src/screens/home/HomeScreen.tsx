@@ -103,7 +103,7 @@ function HomeScreenContent() {
               detail={copy('{{count}} nu s-au trimis', { count: home.refusedCount })}
               icon="alert-circle-outline"
               isWaiting
-              route="/teren"
+              route="/teren?open=refused"
               title={copy('Lucrări')}
             />
           )}

@@ -55,6 +55,11 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   const page = useRef<ScrollView>(null);
   const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
   const [formY, setFormY] = useState(0);
+  const showForm = () => page.current?.scrollTo({ y: formY });
+  const isCorrecting = !!screen.draft.value?.meant?.corrects && !screen.message;
+  // Whoever comes to correct a refused request would find its card at the top once more.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: again when what stands above the form has grown
+  useEffect(() => void (isCorrecting && showForm()), [isCorrecting, formY]);
 
   useEffect(() => {
     const listener = Keyboard.addListener('keyboardDidShow', () => {
@@ -69,7 +74,7 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   return (
     <LeavePage onBack={screen.leave} pageRef={page}>
       <LeaveBalance {...screen.balance} year={screen.year} />
-      <LeaveNotices screen={screen} onReopened={() => page.current?.scrollTo({ y: formY })} />
+      <LeaveNotices screen={screen} onReopened={showForm} />
       <View style={styles.form} onLayout={({ nativeEvent }) => setFormY(nativeEvent.layout.y)}>
         <LeaveForm screen={screen} />
       </View>

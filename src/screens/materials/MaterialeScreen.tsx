@@ -1,4 +1,5 @@
 import { router } from 'expo-router';
+import { useState } from 'react';
 import { ActivityIndicator, RefreshControl, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
@@ -58,6 +59,7 @@ function Materials() {
   const isFocused = useIsScreenFocused();
   const screen = useMaterialsScreen();
   const { queued, receipt, refreshes, refreshLists, requests, noteList } = screen;
+  const [received, setReceived] = useState<object | null>(null);
   const [requestProps, usageProps] = [screen.formProps('request'), screen.formProps('use')];
   const above = (
     <>
@@ -100,7 +102,10 @@ function Materials() {
         refreshKey={refreshes}
         onState={noteList}
         includeMine={requests === 'ready'}
-        onReceived={refreshLists}
+        onReceived={() => {
+          refreshLists();
+          setReceived({});
+        }}
         onConfirmRequest={receipt.openReceipt}
         counted={receipt.counted}
       />
@@ -124,6 +129,7 @@ function Materials() {
       >
         <ApproveRequestsSection
           above={above}
+          answeredBelow={received}
           below={below}
           onState={noteList}
           refreshControl={

@@ -5,7 +5,6 @@ import { WorkerListEmpty } from '@/components/list/WorkerList';
 import { layout, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
-import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatMoment } from '../documentRules';
@@ -14,20 +13,20 @@ import { Column, Failure, Progress, useColumnStyle } from '../pieces';
 import { SignedCopy } from './SignedCopy';
 import { type SignedDocumentsState, useSignedDocuments } from './useSignedDocuments';
 
-export function SignedDocuments() {
+interface SignedDocumentsProps {
+  openId: string | null;
+  onOpen(signIntentId: string | null): void;
+}
+
+export function SignedDocuments({ openId, onOpen }: SignedDocumentsProps) {
   const { copy } = useMobileCopy();
-  const signed = useSignedDocuments();
-  const { openId, copy: opened } = signed;
-  useBackKeyWhile(openId !== null, () => signed.open(null));
+  const signed = useSignedDocuments(openId);
+  const { copy: opened } = signed;
   const { answer, error } = opened;
-  if (!openId) return <SignedList signed={signed} />;
+  if (!openId) return <SignedList signed={signed} onOpen={onOpen} />;
   return (
     <Column>
-      <TextLink
-        iconBefore="chevron-back"
-        label={copy('Înapoi la documentele semnate')}
-        onPress={() => signed.open(null)}
-      />
+      <TextLink iconBefore="chevron-back" label={copy('Înapoi la documentele semnate')} onPress={() => onOpen(null)} />
       {opened.state === 'loading' && <Progress />}
       {error !== undefined && <Failure text={documentLoadErrorMessage(error)} onRetry={opened.refresh} />}
       {answer && <SignedCopy key={answer.document.receiptId} {...answer} />}
@@ -35,7 +34,7 @@ export function SignedDocuments() {
   );
 }
 
-function SignedList({ signed }: { signed: SignedDocumentsState }) {
+function SignedList({ signed, onOpen }: Pick<SignedDocumentsProps, 'onOpen'> & { signed: SignedDocumentsState }) {
   const { copy, locale } = useMobileCopy();
   const { page, state, isBusy, isOffline, offlineTitle } = signed;
   return (
@@ -48,7 +47,7 @@ function SignedList({ signed }: { signed: SignedDocumentsState }) {
         <Pressable
           accessibilityRole="button"
           disabled={isBusy}
-          onPress={() => signed.open(signIntentId)}
+          onPress={() => onOpen(signIntentId)}
           style={({ pressed }) => [layout.card, layout.row, pressed && layout.pressed]}
         >
           <View style={layout.grow}>

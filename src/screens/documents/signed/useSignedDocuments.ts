@@ -38,13 +38,12 @@ async function readCopy(signIntentId: string) {
 
 export type SignedDocumentsState = ReturnType<typeof useSignedDocuments>;
 
-export function useSignedDocuments() {
+export function useSignedDocuments(openId: string | null) {
   const { key } = useWorkerSession();
   const { answer, error, state, refresh, amend } = useRead(key, () => readPage(null));
   const { continueCursor, ...list } = answer ?? FIRST;
   const [moreError, setMoreError] = useState<unknown>();
   const { isBusy, run } = useOneAtATime();
-  const [openId, open] = useState<string | null>(null);
 
   const loadMore = () =>
     run(async () => {
@@ -65,8 +64,6 @@ export function useSignedDocuments() {
     refresh: () => run(refresh),
     loadMore,
     retry: moreError === undefined ? refresh : loadMore,
-    openId,
-    open,
     copy: useRead(openId, () => readCopy(openId!)),
   };
 }

@@ -1,4 +1,4 @@
-import { router } from 'expo-router';
+import { router, useLocalSearchParams } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
@@ -18,6 +18,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
   const { copy } = useMobileCopy();
   const [error, banner] = [errorText(screen), syncBanner(screen)];
   const { review } = screen;
+  const { open } = useLocalSearchParams();
   // Nobody else says that there may be some: the other lists have arrived.
   const isReviewUnread = screen.sync === 'complete' && (review.state === 'error' || review.state === 'offline');
   const filters: { key: FieldFilter; label: string }[] = [
@@ -52,7 +53,7 @@ export function AboveList({ screen }: { screen: FieldList }) {
       {isReviewUnread && <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat')} />}
       {error && <Banner icon="cloud-offline-outline" isWarning text={copy(error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
-      <OutboxStopped isFolded actions={screen.stopped} onRetry={screen.retryStopped} />
+      <OutboxStopped isFolded={open !== 'refused'} actions={screen.stopped} onRetry={screen.retryStopped} />
       <OutboxStopped actions={screen.waitingProblems} noun="request" onRetry={screen.retryStopped} />
       {screen.leftNotes?.map(({ taskId, note }) => (
         <DoorRow

@@ -4,16 +4,20 @@ import { ActivityIndicator, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { Banner, type DetailMessage, fieldLayout, IconLine } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
+import { DoorRow } from '@/components/hours/DoorRow';
 import { DeadlineLines } from '@/components/machines/MachineFacts';
 import { Page } from '@/components/Page';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
+import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useMobileCopy } from '@/i18n';
 import type { SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { hasOpenDefect, type SiteMachine } from '@/services/fieldWork/machines/siteMachines';
 import { machineTitle } from '@/services/fieldWork/machines/wording';
+import { getMobileAgentRelease1FieldSubject } from '@/services/mobileAgent/bridge';
 import { TONES } from '@/theme/ink';
 import { officeTime } from '@/utils/time';
+import { custodyOf } from '../../fieldWork/detail/equipmentRules';
 import { DoorFormCard, Doors } from './DoorParts';
 import { handoverWords, placeWords, returnWords } from './machineWords';
 import { PendingBlock } from './PendingBlock';
@@ -71,13 +75,13 @@ export function SiteMachineBossPanel({ scope }: { scope: SiteMachineCommandScope
 }
 
 function MachineHead({ machine }: { machine: SiteMachine }) {
-  const { pendingHandover, returnRequest, deadlines } = machine;
+  const { equipmentId, pendingHandover, returnRequest, deadlines } = machine;
   return (
     <View style={fieldLayout.card}>
       <Heading text={machineTitle(machine)} />
       <IconLine icon="location-outline" isWarning={machine.custody.state === 'lost'} text={placeWords(machine)} />
       {hasOpenDefect(machine) && <CopyText style={type.warning}>Defect raportat</CopyText>}
-      {pendingHandover && <IconLine icon="swap-horizontal-outline" text={handoverWords(pendingHandover)} />}
+      {pendingHandover && <Handover equipmentId={equipmentId} words={handoverWords(pendingHandover)} />}
       {returnRequest && <IconLine icon="return-down-back-outline" text={returnWords(returnRequest)} />}
       {deadlines.length > 0 && (
         <View>
@@ -86,4 +90,13 @@ function MachineHead({ machine }: { machine: SiteMachine }) {
       )}
     </View>
   );
+}
+
+/** Where it waits for the chief's own signature, it leads to the page on which he gives it. */
+function Handover({ equipmentId, words }: { equipmentId: string; words: string }) {
+  const own = useFieldStoreRead(equipmentId, () => getMobileAgentRelease1FieldSubject('equipment', equipmentId));
+  const icon = 'swap-horizontal-outline';
+  if (!own.answer || !custodyOf(own.answer.payload).event) return <IconLine icon={icon} text={words} />;
+  const route = `/teren-detaliu?subjectType=equipment&subjectId=${encodeURIComponent(equipmentId)}`;
+  return <DoorRow icon={icon} route={route} title={words} />;
 }

@@ -1,4 +1,4 @@
-import type { ReactElement } from 'react';
+import { type ReactElement, useEffect, useRef } from 'react';
 import { FlatList, type RefreshControlProps, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
@@ -18,6 +18,8 @@ interface ApproveRequestsSectionProps extends ApprovalsOptions {
   /** What else is on the page, above these requests and below them. */
   above?: ReactElement;
   below?: ReactElement;
+  /** Each new one brings what is below into view, where it is told what became of a press. */
+  answeredBelow?: object | null;
   refreshControl?: ReactElement<RefreshControlProps>;
 }
 
@@ -25,15 +27,27 @@ interface ApproveRequestsSectionProps extends ApprovalsOptions {
  * The requests that the worker decides, on the page that scrolls with them: a chief may have hundreds, of which only those
  * that he sees are mounted. Online only; nothing is shown to whoever decides none.
  */
-export function ApproveRequestsSection({ above, below, refreshControl, ...options }: ApproveRequestsSectionProps) {
+export function ApproveRequestsSection({
+  above,
+  below,
+  answeredBelow,
+  refreshControl,
+  ...options
+}: ApproveRequestsSectionProps) {
   const { copy } = useMobileCopy();
   const { bottom } = useSafeAreaInsets();
   const approvals = useApprovals(options);
   const { rows, waitingCount, isPartial, outcome } = approvals;
+  const list = useRef<FlatList>(null);
+  const heights = useRef({ page: 0, below: 0 }).current;
+  useEffect(() => {
+    if (answeredBelow) list.current?.scrollToOffset({ offset: heights.page - heights.below, animated: false });
+  }, [answeredBelow, heights]);
   const count = `${waitingCount}${isPartial ? '+' : ''}`;
   return (
     <FlatList
-      contentContainerStyle={[fieldLayout.page, { gap: 0, paddingTop: 8, paddingBottom: bottom + 32 }]}
+      ref={list}
+      contentContainerStyle={[fieldLayout.page, { gap: 0, paddingTop: 8, paddingBottom: 0 }]}
       data={rows}
       keyboardShouldPersistTaps="handled"
       keyExtractor={({ requestId }) => requestId}
@@ -49,13 +63,21 @@ export function ApproveRequestsSection({ above, below, refreshControl, ...option
         </View>
       }
       ListFooterComponent={
-        <View style={styles.below}>
+        <View
+          onLayout={({ nativeEvent }) => {
+            heights.below = nativeEvent.layout.height;
+          }}
+          style={[styles.below, { paddingBottom: bottom + 32 }]}
+        >
           {waitingCount > 0 && isPartial && (
             <CopyText style={type.small}>Sunt afișate primele cereri de pe fiecare șantier.</CopyText>
           )}
           {below}
         </View>
       }
+      onContentSizeChange={(_, height) => {
+        heights.page = height;
+      }}
       refreshControl={refreshControl}
       renderItem={({ item }) => (approvals.isWaiting(item) ? <ApprovalCard row={item} approvals={approvals} /> : null)}
       windowSize={SCREENS_MOUNTED}
