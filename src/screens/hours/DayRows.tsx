@@ -37,9 +37,7 @@ export function PayrollDayRow({ payrollDay, dateKey, todayKey, onPress }: RowPro
   const { leaveType, workedMinutes } = payrollDay;
   const date = dateBlock(dateKey, todayKey);
   const title = leaveType ? describeLeave(leaveType) : copy('Zi lucrată');
-  const worked = minutesAsHours(workedMinutes) ?? 0;
-  // Nobody is asked to work on a day of leave: "0 min" would look like hours that were lost.
-  const hours = leaveType && worked === 0 ? '' : formatHoursMinutes(worked);
+  const hours = formatHoursMinutes(minutesAsHours(workedMinutes) ?? 0);
   const badge = { label: copy(leaveType ? 'concediu' : 'neverificată'), tone: leaveType ? 'blue' : 'amber' } as const;
   const spoken = [`${date.wd} ${date.num}`, title, hours, badge.label, copy('Contestă ziua')];
   return <Row {...{ date, title, hours, badge, spoken, onPress }} />;

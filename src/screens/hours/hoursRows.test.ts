@@ -28,7 +28,7 @@ test('each visit is listed once, and payroll only fills the days without one', (
     ],
     localRows: [running, phoneRow(DAY, 8, 8)],
     payrollDays: [
-      { dayKey: DAY, workedMinutes: 480 },
+      { dayKey: DAY, workedMinutes: 480, leaveType: 'CO' },
       { dayKey: '2026-06-11', workedMinutes: 0, leaveType: 'CO' },
       { dayKey: '2026-06-12', workedMinutes: 0 },
       { dayKey: '2026-06-16', workedMinutes: 0, leaveType: 'CO' },
@@ -39,17 +39,6 @@ test('each visit is listed once, and payroll only fills the days without one', (
     `${TODAY} entry`,
     '2026-06-11 payroll',
     `${DAY} entry`,
-  ]);
-});
-
-test('half a day of leave is named beside the visit of the other half, whose hours are told once', () => {
-  const rows = rowsOf({
-    serverEntries: [serverEntry(DAY, 8, 4)],
-    payrollDays: [{ dayKey: DAY, workedMinutes: 240, leaveType: 'CO' }],
-  });
-  expect(rows.map(({ entry, payrollDay }) => payrollDay ?? entry._id)).toEqual([
-    `server-${DAY}-8`,
-    { dayKey: DAY, workedMinutes: 0, leaveType: 'CO' },
   ]);
 });
 

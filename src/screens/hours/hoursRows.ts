@@ -44,9 +44,7 @@ export function buildHoursRows({ visits, payrollDays, todayKey }: HoursSources) 
   // On the first of a month the office's last answer is still about the one before.
   const byDay = new Map(recordsOf(payrollDays).map((day) => [day.dayKey, day]));
   const payrollRows = [...byDay.values()]
-    .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey)
-    // The hours stand beside its visits.
-    .map((day) => (listedDays.has(day.dayKey) ? { ...day, workedMinutes: 0 } : day))
+    .filter(({ dayKey }) => typeof dayKey === 'string' && dayKey <= todayKey && !listedDays.has(dayKey))
     .filter(({ workedMinutes, leaveType }) => (minutesAsHours(workedMinutes) ?? 0) > 0 || leaveType)
     .map((payrollDay): HoursRow => ({ key: payrollDay.dayKey, dateKey: payrollDay.dayKey, payrollDay }));
   return [...entryRows, ...payrollRows].sort((one, other) => other.dateKey.localeCompare(one.dateKey));
