@@ -105,16 +105,16 @@ test.each([{}, 'none', [null]])('home opens though the office has sent %j for th
   await screen.findByLabelText(/^Ritmul tău\./);
 });
 
-test('what the office has refused is told before all work, and counted where it is listed, until it is corrected or given up', async () => {
+test('what the office has refused is told before all work, and is no open task, until it is corrected or given up', async () => {
   await showSignedIn(<HomeScreen />);
   const dispute = { type: 'missing_hours', date: officeTime.now(), message: 'Lipsesc ore' } as const;
   const refused = await pendingSubmissionsService.enqueue('dispute', dispute, BOGDAN);
   act(() => pendingSubmissionsService.noteRefused(refused));
-  await screen.findByRole('button', { name: 'Lucrări, 1' });
   await press('Lucrări. 1 nu s-a trimis');
+  expect(screen.queryByRole('button', { name: /^Lucrări, / })).toBeNull();
   expect(router.push).toHaveBeenCalledWith('/teren?open=refused');
   await act(() => giveUpRefused(refused.id));
-  await waitUntilGone(() => screen.queryAllByRole('button', { name: /^Lucrări[,.] / }));
+  await waitUntilGone(() => screen.queryAllByRole('button', { name: /^Lucrări\. / }));
 });
 
 test('hours that wait for a newer version say so', async () => {

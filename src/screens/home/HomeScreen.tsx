@@ -98,6 +98,7 @@ function HomeScreenContent() {
           </Entering>
           {!hero.isCheckedIn && <EndedHoursCard />}
           <UpdateNotice />
+          <HomeUpdatesPanel work={home.work} />
           {home.refusedCount > 0 && (
             <DoorRow
               detail={copy('{{count}} nu s-au trimis', { count: home.refusedCount })}
@@ -107,7 +108,6 @@ function HomeScreenContent() {
               title={copy('Lucrări')}
             />
           )}
-          <HomeUpdatesPanel work={home.work} />
           <DiscrepancyCard onVerify={dispute} visits={home.recordedVisits} />
           {pay && (
             <Entering delay={200}>

@@ -105,9 +105,7 @@ test('at most five open tasks are counted', () => {
 });
 
 test('a short day is still seen, and an incomplete month claims no more than it knows', () => {
-  expect([barHeight(0, 8), barHeight(1, 8), barHeight(14, 12)]).toEqual([8, 20, 56]);
-  // Six minutes, beside half an hour.
-  expect([barHeight(0.1, 8), barHeight(0.5, 8)].map(Math.round)).toEqual([9, 14]);
+  expect([0, 0.1, 1, 4, 14].map((hours) => barHeight(hours, 8))).toEqual([8, 20, 20, 28, 56]);
   expect([describeMonth(1, true), describeMonth(9, false), describeMonth(0, false)]).toEqual([
     '1 zi lucrată',
     'Cel puțin 9 zile lucrate',

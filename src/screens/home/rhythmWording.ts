@@ -12,11 +12,9 @@ export function barScale({ days }: WeekStats): number {
   return Math.min(12, Math.max(8, ...days.map(({ hours }) => hours)));
 }
 
-/** From an hour on a bar is well seen. Minutes are drawn as minutes. */
 export function barHeight(hours: number, maxHours: number): number {
   const { empty, least, most } = BAR_HEIGHTS;
-  const lowest = empty + (least - empty) * Math.min(1, Math.max(0, hours));
-  return Math.min(most, Math.max(lowest, (hours / maxHours) * most));
+  return hours > 0 ? Math.min(most, Math.max(least, (hours / maxHours) * most)) : empty;
 }
 
 export function describeMonth(daysWorked: number, isComplete: boolean): string {

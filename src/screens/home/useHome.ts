@@ -83,7 +83,7 @@ export function useHome() {
     visits,
     projectsCount: countProjectsUnderWay(projects),
     refusedCount,
-    tasksCount: countOpenTasks(server.myTasks) + refusedCount,
+    tasksCount: countOpenTasks(server.myTasks),
   };
 }
 
