@@ -97,6 +97,7 @@ test('a dispute about another day names the site and the hours of that day, not 
   await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...opening} {...{ onClose, onSuccess }} />);
   await press('Ieri');
   await screen.findByText('Casa', {}, PATIENCE);
+  screen.getByText('Ore înregistrate: 6,0h');
   await press(/^Ore lipsă/);
   fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
   await press('Trimite contestația');

@@ -5,7 +5,7 @@ import type { DisputeType } from '@/services/submissions';
 import { isSameDay } from '@/services/submissions/disputeForm';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
-import { formatHoursMinutes } from '@/utils/gamificationUtils';
+import { formatTenths } from '@/utils/formatters';
 import { formatWorkerDate } from '@/utils/workerDate';
 import { AuroraRule } from '../Aurora';
 import { Heading } from '../Heading';
@@ -60,7 +60,7 @@ export function TypeStep({ form }: { form: DisputeFormState }) {
       </View>
       {recordedHours !== undefined && (
         <FontScaleText style={type.muted}>
-          {`${copy('Ore înregistrate:')} ${formatHoursMinutes(recordedHours)}`}
+          {`${copy('Ore înregistrate:')} ${formatTenths(recordedHours)}h`}
         </FontScaleText>
       )}
       <AuroraRule />

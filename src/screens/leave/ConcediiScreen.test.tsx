@@ -62,6 +62,8 @@ test('a request that the server refuses is not said to be on its way, and its co
   await press('Trimite cererea');
   await screen.findByText(/^Serverul a refuzat-o/);
   expect(screen.queryByText(/Așteaptă trimiterea/)).toBeNull();
+  screen.getByText('O cerere pe telefon');
+  screen.getByText('Reîncearcă trimiterea');
   expect(await queue.list('leave_request')).toHaveLength(1);
   expect(screen.queryByText('În locul celei refuzate')).toBeNull();
   await press('Corectează și trimite din nou');

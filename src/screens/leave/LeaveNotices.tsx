@@ -18,22 +18,22 @@ export function LeaveNotices({ screen, onReopened }: { screen: LeaveScreenState;
   const { t } = useTranslation();
   const { queued, message } = screen;
   const refused = queued.requests.filter(pendingSubmissionsService.wasRefused);
-  const count = queued.requests.length - refused.length;
+  const count = queued.requests.length;
   return (
     <>
-      <OutboxStopped actions={refused.map(describeRefused)} noun="request" onReopened={onReopened} />
       {count > 0 && (
         <View style={layout.card}>
           <Remark
             icon="phone-portrait-outline"
             tone="amber"
             title={t('workerScreens.localLeaveRequests', { count })}
-            text={copy('Așteaptă trimiterea, nu sunt încă aprobate.')}
+            text={refused.length > 0 ? undefined : copy('Așteaptă trimiterea, nu sunt încă aprobate.')}
           >
             <TextLink label={copy('Reîncearcă trimiterea')} onPress={screen.retrySending} />
           </Remark>
         </View>
       )}
+      <OutboxStopped actions={refused.map(describeRefused)} noun="request" onReopened={onReopened} />
       {queued.state === 'error' && (
         <Warning
           text="Cererile salvate pe telefon nu pot fi citite momentan."
