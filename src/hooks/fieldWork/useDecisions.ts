@@ -8,8 +8,8 @@ import { useOneAtATime } from '../useOneAtATime';
 interface DecidedList {
   /** Whether the row still waits for a decision, as the list was read last. */
   isOpen(id: string): boolean;
-  /** Follows each decision: with the row that was decided, or null where nobody knows. */
-  refresh(decidedId: string | null): unknown;
+  /** Follows each decision. */
+  refresh(): unknown;
 }
 
 type Refusals = Partial<Record<RefusalReason, string>> & { otherwise: string };
@@ -33,10 +33,8 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
       run(async () => {
         setBusyId(id);
         setMessage(null);
-        let decidedId: string | null = null;
         try {
           const told = await send();
-          decidedId = id;
           setMessage(told && { kind: 'success', ...told });
         } catch (error) {
           const reason = refusalReason(error);
@@ -45,7 +43,7 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
         }
         setBusyId(null);
         // Not awaited: on a silent network the next press would be lost meanwhile.
-        void refresh(decidedId);
+        void refresh();
       }),
   };
 }

@@ -16,9 +16,10 @@ const reason = () => screen.getByLabelText('Motivul respingerii');
 
 test('whoever approves one request in the middle of a reason for another finds the reason as he left it', async () => {
   const decideRequest = jest.fn(async () => undefined);
+  const onDecided = jest.fn();
   const rows = [request('nisip'), request('ciment')];
   await showSignedIn(
-    <ApproveRequestsSection {...{ loadRows: async () => ({ rows, partial: false }), decideRequest }} />,
+    <ApproveRequestsSection {...{ loadRows: async () => ({ rows, partial: false }), decideRequest, onDecided }} />,
   );
   await screen.findByText('De aprobat · 2');
   fireEvent.press(screen.getAllByRole('button', { name: 'Respinge' })[0]!);
@@ -30,13 +31,14 @@ test('whoever approves one request in the middle of a reason for another finds t
   await press('Respinge');
   await screen.findByText(/^Respinsă/);
   expect(screen.queryByText(/^De aprobat/)).toBeNull();
+  expect(onDecided).toHaveBeenCalledTimes(2);
   expect(decideRequest.mock.calls).toMatchObject([
     [expect.anything(), 'approve', { requestId: 'ciment' }],
     [expect.anything(), 'reject', { requestId: 'nisip', reason: 'Avem în mag' }],
   ]);
 });
 
-test('of hundreds of requests few are mounted, a letter of a reason draws nothing else, and a decision loads the list only where a site’s rows run out', async () => {
+test('of hundreds of requests few are mounted, a letter of a reason draws nothing else, and each decision loads the list again', async () => {
   const rows = Array.from({ length: 300 }, (_, index) => request(`sac ${index}`, index === 0 ? 'Bloc A' : 'Bloc B'));
   const loadRows = jest.fn(async () => ({ rows, partial: true }));
   const drawn = jest.fn();
@@ -57,11 +59,6 @@ test('of hundreds of requests few are mounted, a letter of a reason draws nothin
 
   fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[1]!);
   await screen.findByText('De aprobat · 299+');
-  expect(loadRows).toHaveBeenCalledTimes(1);
-  await waitFor(() =>
-    expect(screen.getAllByRole('button', { name: 'Aprobă', disabled: false }).length).toBeGreaterThan(1),
-  );
-  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
   await waitFor(() => expect(loadRows).toHaveBeenCalledTimes(2));
 });
 

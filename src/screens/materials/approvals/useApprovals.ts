@@ -18,6 +18,8 @@ export interface ApprovalsOptions {
   /** Each change reloads the list. */
   refreshKey?: number;
   onState?: NoteList;
+  /** Follows each accepted decision. */
+  onDecided?(): void;
   loadRows?: typeof loadRequestsToApprove;
   decideRequest?: typeof decideRequest;
 }
@@ -35,7 +37,7 @@ const NONE: never[] = [];
 export type Approvals = ReturnType<typeof useApprovals>;
 
 export function useApprovals(options: ApprovalsOptions) {
-  const { refreshKey, onState, loadRows = loadRequestsToApprove } = options;
+  const { refreshKey, onState, onDecided, loadRows = loadRequestsToApprove } = options;
   const { decideRequest: send = decideRequest } = options;
   const { session } = useWorkerSession();
   const { answer, state, refresh } = useRead(JSON.stringify(session), () => loadRows(session), {
@@ -51,14 +53,8 @@ export function useApprovals(options: ApprovalsOptions) {
   const waiting = answer?.rows.filter(isWaiting) ?? [];
   const { busyId, message, setMessage, decide } = useDecisions({
     isOpen: (id) => waiting.some(({ requestId }) => requestId === id),
-    refresh: (decidedId) => (decidedId === null || isLastKnown(decidedId) ? refresh() : undefined),
+    refresh,
   });
-
-  /** Of a site of which the server has told only the first. */
-  function isLastKnown(id: string): boolean {
-    const site = answer?.rows.find(({ requestId }) => requestId === id)?.projectName;
-    return !!answer?.partial && !waiting.some(({ requestId, projectName }) => requestId !== id && projectName === site);
-  }
 
   /** Without a reason it is approved. */
   const act = (row: RequestToApprove, reason?: string) => {
@@ -73,6 +69,7 @@ export function useApprovals(options: ApprovalsOptions) {
       }
       setRejectingId((id) => (id === requestId ? null : id));
       setDecided((rows) => [...rows, row]);
+      onDecided?.();
       return { text: DECIDED[decision], params: { name } };
     });
   };
