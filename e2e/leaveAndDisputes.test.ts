@@ -69,7 +69,6 @@ test('home leads to a refused request, and that to its form', async () => {
   await askForLeave(26, 26);
   const correct = button('Corectează și trimite din nou');
   await correct.waitFor();
-  phone.office.liftFault();
   await phone.open();
   await text('1 nu s-a trimis').click();
   await correct.click();
@@ -78,6 +77,7 @@ test('home leads to a refused request, and that to its form', async () => {
     const { y, height } = (await button('Trimite cererea').boundingBox())!;
     expect(y + height).toBeLessThan(phone.page.viewportSize()!.height);
   });
+  phone.office.liftFault();
   await button('Trimite cererea').click();
   await until(() => expect(leave()).toHaveLength(4));
 });

@@ -69,7 +69,7 @@ test('a chief to whom a machine is handed is led from its site to the page on wh
   await open(`/utilaj-sef?equipmentId=${mixer}`);
   await press(/^Predare în așteptare/);
   await press(/^Confirm că l-am primit/);
-  await sees('Confirmarea de predare este salvată pe telefon.');
+  await until(() => expect(phone.office.listMachines().find(({ _id }) => _id === mixer)!.holderId).toBe(vasile));
 });
 
 test('hours that a chief wrote without a network go out from where he was moved to', async () => {

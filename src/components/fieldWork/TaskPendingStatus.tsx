@@ -1,14 +1,15 @@
 import { StyleSheet, View } from 'react-native';
 import type { PendingTaskTransition } from '@/database/mobileAgentV1';
+import type { RefusedReport } from '@/hooks/fieldWork/useRefusedReport';
 import { useMobileCopy } from '@/i18n';
 import { taskPendingHint, taskPendingLabel } from '@/services/fieldWork/pendingTransitions';
 import { isRead, type ReadState } from '@/services/foundation/readState';
 import { GN_ACCENTS, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
+import { choicesOf, RefusedChoices } from '../RefusedChoices';
 import { TextLink } from '../TextLink';
 import { FontScaleText } from '../text';
-import { OutboxStopped, type StoppedAction } from './OutboxStopped';
 
 interface TaskPendingStatusProps {
   row?: PendingTaskTransition | null;
@@ -16,7 +17,7 @@ interface TaskPendingStatusProps {
   state: ReadState;
   onCheck?(): void;
   /** That row, where it is a refused report. */
-  refused?: StoppedAction;
+  refused?: RefusedReport;
   onReopened?(): void;
   /** For a card in a list: no hint and no button. */
   compact?: boolean;
@@ -43,26 +44,22 @@ export function TaskPendingStatus({ row, state, onCheck, refused, onReopened, co
       </View>
     );
   }
-  const check = onCheck && (row || error) && (
-    <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
-  );
-  if (refused) {
-    return (
-      <View>
-        <OutboxStopped actions={[refused]} onReopened={onReopened} />
-        {check}
-      </View>
-    );
-  }
   return (
-    <View accessibilityLiveRegion="polite" style={styles.full}>
-      <View style={[styles.badge, { backgroundColor: withOpacity(color, 0.08) }]}>{icon}</View>
-      <View style={[layout.grow, styles.texts]}>
-        <FontScaleText style={[type.strong, { color }]}>{caption}</FontScaleText>
-        {row && <FontScaleText style={type.small}>{taskPendingHint(row)}</FontScaleText>}
-        {check}
+    <>
+      <View accessibilityLiveRegion="polite" style={styles.full}>
+        <View style={[styles.badge, { backgroundColor: withOpacity(color, 0.08) }]}>{icon}</View>
+        <View style={[layout.grow, styles.texts]}>
+          <FontScaleText style={[type.strong, { color }]}>{caption}</FontScaleText>
+          {refused && <FontScaleText style={type.body}>{refused.what}</FontScaleText>}
+          {refused?.reason && <FontScaleText style={type.small}>{refused.reason}</FontScaleText>}
+          {row && <FontScaleText style={type.small}>{taskPendingHint(row)}</FontScaleText>}
+          {onCheck && (row || error) && (
+            <TextLink label={copy(error ? 'Reîncearcă' : 'Verifică starea')} iconBefore="refresh" onPress={onCheck} />
+          )}
+        </View>
       </View>
-    </View>
+      {refused && <RefusedChoices what={refused.what} {...choicesOf(refused.operationId, true, onReopened)} />}
+    </>
   );
 }
 

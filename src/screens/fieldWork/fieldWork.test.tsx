@@ -170,6 +170,26 @@ test('an action that ran out of attempts holds its task back, and is offered aga
   expect(agent.retryMobileAgentRelease1FieldAction).toHaveBeenCalledWith('op');
 });
 
+test('a refused report is told in the status line, with what he wrote, and can be corrected or given up', async () => {
+  const refused = { taskId: 'zid', state: 'dead_letter', occurredAt: officeTime.now() } as const;
+  const report = { ...refused, operationId: 'op', eventType: 'completion_submitted', channel: 'task_event' } as const;
+  transitions = [{ ...report, failureDisposition: 'permanent' } as PendingTaskTransition];
+  agent.listMobileAgentRelease1TaskEvents.mockResolvedValue([
+    {
+      ...{ ...report, eventId: 'op', createdAt: 1, lastErrorCode: 'task_revision_stale' },
+      payload: { workMinutes: 450, note: 'Colțul din nord' },
+    },
+  ] as never);
+  await showDetail('task', 'zid');
+  await sees('Acțiune neconfirmată');
+  await sees(/Colțul din nord/);
+  screen.getByText('Între timp s-a schimbat ceva pe server.');
+  screen.getByText('Nu se retrimite automat. Contactează responsabilul.');
+  screen.getByRole('button', { name: 'Verifică starea' });
+  screen.getByRole('button', { name: 'Corectează și trimite din nou' });
+  screen.getByRole('button', { name: /^Scoate de pe telefon: Raport de lucrare/ });
+});
+
 test('a task whose notice was tapped before the phone had it is asked for once, and the page loads meanwhile', async () => {
   let arrive = (_: { status: 'completed' }) => {};
   agent.handleMobileAgentRelease1Wake.mockReturnValue(new Promise((resolve) => (arrive = resolve)) as never);
@@ -476,12 +496,14 @@ test('the next worker sees neither the list nor the review queue, not for a mome
   await sees('Nimic de verificat acum.');
 });
 
-test('the way to the reviews stays when only their list cannot be read', async () => {
+test('reviews that cannot be read are offered to nobody in the list, and told on their own page', async () => {
   const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: false };
   agent.handleMobileAgentRelease1Wake.mockResolvedValue({ status: 'completed', details: { pull } } as never);
   const query = jest.spyOn(singleCalls, 'query').mockRejectedValue(new Error('Server Error'));
   await showSignedIn(<TerenScreen />);
-  await screen.findByRole('button', { name: 'De verificat' }, PATIENCE);
+  await sees('Ce ai de făcut și răspunsurile echipei tale.');
+  await waitFor(() => expect(query).toHaveBeenCalled());
+  expect(screen.queryByRole('button', { name: 'De verificat' })).toBeNull();
   screen.unmount();
 
   await showSignedIn(<VerificareScreen />);
@@ -550,14 +572,24 @@ test('no number is told of a list of which the phone has a part, with a network 
   await showSignedIn(<TerenScreen />);
   await sees(PARTIAL);
   await press('Echipamente');
+  await sees('Nimic în această selecție');
+  await press('De verificat');
+  await sees('Zid');
+  subjects = [['task', 'zid', { title: 'Zid', status: 'completed' }]];
+  await commit();
   await sees('Lista nu este încă disponibilă');
+  fireEvent.changeText(screen.getByPlaceholderText('Caută în lucrări și cereri'), 'macara');
+  await sees('Nimic în această selecție');
+  await press('Vezi toate activitățile');
+  await sees('Zid');
+  await press('Echipamente');
   act(phone.network.connect);
   expect(screen.queryByText(/^De verificat \(/)).toBeNull();
 
   agent.hasMobileAgentRelease1FieldSubjectsLeft.mockResolvedValue(false);
   await commit();
   await sees('Nimic în această selecție');
-  await sees('De verificat (1)');
+  await sees('De verificat (0)');
   expect(screen.queryByText(PARTIAL)).toBeNull();
 });
 

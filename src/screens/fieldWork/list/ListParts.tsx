@@ -19,8 +19,6 @@ export function AboveList({ screen }: { screen: FieldList }) {
   const [error, banner] = [errorText(screen), syncBanner(screen)];
   const { review } = screen;
   const { open } = useLocalSearchParams();
-  // Nobody else says that there may be some: the other lists have arrived.
-  const isReviewUnread = screen.sync === 'complete' && (review.state === 'error' || review.state === 'offline');
   const filters: { key: FieldFilter; label: string }[] = [
     {
       key: 'attention',
@@ -50,7 +48,6 @@ export function AboveList({ screen }: { screen: FieldList }) {
           title={copy('De verificat · {{count}}', { count: review.answer.rows.length })}
         />
       )}
-      {isReviewUnread && <DoorRow icon="checkmark-done" route="/verificare" title={copy('De verificat')} />}
       {error && <Banner icon="cloud-offline-outline" isWarning text={copy(error)} />}
       {banner && <Banner icon="information-circle-outline" text={copy(banner)} />}
       <OutboxStopped isFolded={open !== 'refused'} actions={screen.stopped} onRetry={screen.retryStopped} />

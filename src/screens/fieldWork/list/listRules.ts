@@ -42,8 +42,10 @@ export function syncBanner(screen: FieldList): string | null {
   return 'Nu avem încă o confirmare completă de la server. Vezi copia salvată pe telefon.';
 }
 
-export function emptyState({ state, isPartial, isBusy }: FieldList) {
-  if (state === 'ready' && !isPartial) {
+export function emptyState({ list, filter, search, state, isPartial, isBusy }: FieldList) {
+  // Whether something else needs him, only the whole list can tell.
+  const isUnknown = isPartial && filter === 'attention' && !search.trim();
+  if (list.length > 0 && !isUnknown) {
     const action = { label: 'Vezi toate activitățile', does: 'showAll' } as const;
     return { title: 'Nimic în această selecție', body: 'Schimbă filtrul sau caută alt cuvânt.', action };
   }

@@ -57,7 +57,14 @@ function Placeholder({ screen, height }: { screen: PontajScreenState; height: nu
   const { pause, placeholderKind: kind } = screen.view;
   if (!pause) {
     const cure = CURES[kind];
-    return <MapHeroPlaceholder height={height} kind={kind} onPress={cure ? () => router.push(cure) : undefined} />;
+    return (
+      <MapHeroPlaceholder
+        actionDisabled={!screen.canStart && !screen.isCheckedIn}
+        height={height}
+        kind={kind}
+        onPress={cure ? () => router.push(cure) : undefined}
+      />
+    );
   }
   const shared = { kind, height, actionDisabled: !screen.canStart };
   if (screen.view.hasFinished) {
