@@ -10,7 +10,7 @@ import { Store } from '../store';
 import { mobileConfigFor } from './mobileConfig';
 import { shiftsOfDay } from './schedule';
 
-const { company: companyId, workers } = DEMONSTRATION;
+const { company: companyId, sites, workers } = DEMONSTRATION;
 const folder = join(newTemporaryPhoneFolder(), 'backend');
 const store = new Store(folder, () => MORNING);
 store.transact((db) => {
@@ -23,17 +23,23 @@ store.transact((db) => {
 });
 afterAll(() => store.close());
 
+/** The core of his phone, told what the server answers. */
+async function watch(workerId: string, answer: ReturnType<typeof mobileConfigFor>) {
+  const { siteSnapshot, ...config } = buildPontajConfigFromServerPayload(answer as never).config;
+  const phone = new PhoneWithCore();
+  phone.learnServerTime();
+  const owner = { companyId, workerId };
+  await phone.module.configure({ ...workerConfiguration([]), ...config, ...owner } as never, siteSnapshot);
+  await phone.module.enableAuto();
+  return { phone, siteSnapshot };
+}
+
 test.each([0, 10])('the core sees whoever leaves %i minutes after his shift has ended', async (minutesLater) => {
   const { answer, shift } = store.read((db) => ({
     answer: mobileConfigFor(db, db.get('workers', workers.ion)!, MORNING),
     shift: shiftsOfDay(db, workers.ion, toRomaniaDateKey(MORNING))[0]!,
   })).value;
-  const { siteSnapshot, ...config } = buildPontajConfigFromServerPayload(answer as never).config;
-  const phone = new PhoneWithCore();
-  phone.learnServerTime();
-  const owner = { companyId, workerId: workers.ion };
-  await phone.module.configure({ ...workerConfiguration([]), ...config, ...owner } as never, siteSnapshot);
-  await phone.module.enableAuto();
+  const { phone, siteSnapshot } = await watch(workers.ion, answer);
 
   phone.passUntil(shift.startsAt);
   phone.place = siteSnapshot[0]!;
@@ -44,6 +50,80 @@ test.each([0, 10])('the core sees whoever leaves %i minutes after his shift has 
   const rows = await phone.module.listUnresolvedAttendanceOutbox(100, null);
   expect(rows.map(({ payload }) => payload.action)).toEqual(['checkin', 'checkout']);
   expect(Number(rows[1]!.payload.checkOutTs) - leftAt).toBeLessThanOrEqual(MINUTE);
+});
+
+test.each<[order: string, stays: [site: keyof typeof sites, from: number, until: number][], hours: number[][]]>([
+  [
+    'in the order of the plan',
+    [
+      ['aviatiei', -10, 270],
+      ['titan', 320, 545],
+    ],
+    [
+      [-10, 270],
+      [320, 545],
+    ],
+  ],
+  [
+    'in the other one, and nobody looks before the hours of a site that he was to come to later',
+    [
+      ['titan', -10, 265],
+      ['aviatiei', 320, 545],
+    ],
+    [
+      [0, 265],
+      [330, 545],
+    ],
+  ],
+  [
+    'in the other one, and back to the first',
+    [
+      ['titan', 5, 100],
+      ['aviatiei', 130, 265],
+      ['titan', 300, 540],
+    ],
+    [
+      [5, 100],
+      [130, 265],
+      [300, 540],
+    ],
+  ],
+])('whoever has two sites in a day has the hours of both: %s', async (_, stays, hours) => {
+  const { answer, shift } = store.transact((db) => {
+    const vasile = db.patch('workers', workers.vasile, { attendanceMode: 'full_auto' });
+    const [shift] = shiftsOfDay(db, workers.vasile, toRomaniaDateKey(MORNING));
+    return { answer: mobileConfigFor(db, vasile, MORNING), shift: shift! };
+  });
+  const { phone, siteSnapshot } = await watch(workers.vasile, answer);
+  const minutes = (at: unknown) => Math.round((Number(at) - shift.startsAt) / MINUTE);
+  for (const [site, from, until] of stays) {
+    phone.passUntil(shift.startsAt + from * MINUTE);
+    phone.place = siteSnapshot.find(({ id }) => id === sites[site])!;
+    phone.passUntil(shift.startsAt + until * MINUTE);
+    phone.place = FAR_AWAY;
+  }
+  phone.pass(16 * HOUR);
+  const rows = await phone.module.listUnresolvedAttendanceOutbox(100, null);
+  const found = rows.map(({ payload }) => minutes(payload.checkOutTs ?? payload.checkInTs));
+  expect(found.length).toBe(2 * hours.length);
+  for (const [place, at] of hours.flat().entries()) expect(Math.abs(found[place]! - at)).toBeLessThanOrEqual(1);
+});
+
+test('a chief of twelve sites has hours at each of them', () => {
+  const { privacyPolicy } = store.transact((db) => {
+    const [shift] = db.all('assignments', ({ workerId }) => workerId === workers.vasile);
+    for (let hour = 7; hour < 19; hour += 1) {
+      const projectId = db.insert('projects', { ...db.get('projects', sites.titan)!, name: `${hour}` })._id;
+      const [startTime, endTime] = [`${hour}:00`, `${hour}:45`].map((time) => time.padStart(5, '0')) as [
+        string,
+        string,
+      ];
+      db.insert('assignments', { ...shift!, weekdays: [0, 1, 2, 3, 4, 5, 6], projectId, startTime, endTime });
+    }
+    const answer = mobileConfigFor(db, db.get('workers', workers.vasile)!, MORNING);
+    return buildPontajConfigFromServerPayload(answer as never).config;
+  });
+  expect(privacyPolicy?.intervals.length).toBeGreaterThan(9 * 12);
 });
 
 test('a shift that lasts a whole day does not void all hours', () => {

@@ -1,7 +1,10 @@
+import { MAX_ENTRIES } from '@/services/attendanceCore/privacyPolicy/normalize';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
+import type { AttendanceMode } from '../schema';
 import type { Document, Reader } from '../store';
 import { entriesOf } from './entries';
 import { fingerprintOf } from './fingerprint';
+import type { Seen } from './presence';
 import { longestShiftOf, type PlannedShift, shiftsOfDay } from './schedule';
 
 const MINUTE = 60_000;
@@ -12,7 +15,14 @@ const AFTER_SHIFT = 45 * MINUTE;
 const FULL_DAY = 8 * 60 * MINUTE;
 const LONGEST_LUNCH = 2 * 60 * MINUTE;
 const LONGEST_CONTINUATION = 4 * 60 * MINUTE;
+/** For so much longer nobody is asked why he stayed. */
+const LATE_RELIEF = 60 * MINUTE;
+/** Whoever was not seen for longer may have come and gone in between. */
+const LONGEST_UNSEEN = 15 * MINUTE;
 const DAYS_AHEAD = 7;
+/** With his visits there may be no more than the phone takes: one beyond that voids them all. */
+const MOST_PLANNED = MAX_ENTRIES - 100;
+const BY_HAND: AttendanceMode[] = ['manual', 'supervisor_approval'];
 
 type Worker = Document<'workers'>;
 
@@ -32,20 +42,18 @@ interface Interval {
  */
 export function privacyPolicyFor(db: Reader, worker: Worker, now: number) {
   const today = toRomaniaDateKey(now);
-  const shifts = Array.from({ length: DAYS_AHEAD + 2 }, (_, index) => addDaysToKey(today, index - 1)).flatMap(
-    (dayKey) => shiftsOfDay(db, worker._id, dayKey),
-  );
+  const days = Array.from({ length: DAYS_AHEAD + 2 }, (_, index) => addDaysToKey(today, index - 1));
   const grants = continuationsOf(db, worker._id).filter(({ endTsUtc }) => endTsUtc > getRomaniaDayStart(today));
-  const planned = shifts.map(intervalOf);
+  const planned = plannedHoursOf(db, worker, days);
   const visits = unplannedVisitsOf(db, worker, [...planned, ...grants], getRomaniaDayStart(addDaysToKey(today, -1)));
   return {
-    ...policyOf(worker, [...planned, ...visits, ...grants], {
+    ...policyOf(worker, [...planned.map(({ mayGoAt: _, ...hours }) => hours), ...visits, ...grants], {
       // Steady through the day, so that the same grant is not published as a new one at each request.
       issuedAt: getRomaniaDayStart(today),
       validUntil: getRomaniaDayStart(addDaysToKey(today, DAYS_AHEAD + 3)),
     }),
     continuationRules: [
-      ...shifts.map((shift) => continuationRuleOf(intervalOf(shift), shift.endsAt)),
+      ...planned.map((hours) => continuationRuleOf(hours, hours.mayGoAt)),
       ...visits.map((visit) => {
         const endTsUtc = visit.startTsUtc + longestShiftOf(db, worker);
         return continuationRuleOf({ ...visit, endTsUtc }, Math.min(endTsUtc, visit.startTsUtc + FULL_DAY));
@@ -59,7 +67,7 @@ export function capturePolicyFor(db: Reader, worker: Worker, dayKey: string) {
   const dayStart = getRomaniaDayStart(dayKey);
   const dayEnd = getRomaniaDayStart(addDaysToKey(dayKey, 1));
   const dayBefore = addDaysToKey(dayKey, -1);
-  const planned = [dayBefore, dayKey].flatMap((key) => shiftsOfDay(db, worker._id, key)).map(intervalOf);
+  const planned = plannedHoursOf(db, worker, [dayBefore, dayKey]).map(({ mayGoAt: _, ...hours }) => hours);
   const known = [...planned, ...continuationsOf(db, worker._id)];
   const intervals = [...known, ...unplannedVisitsOf(db, worker, known, getRomaniaDayStart(dayBefore))]
     .map((interval) => ({
@@ -73,6 +81,29 @@ export function capturePolicyFor(db: Reader, worker: Worker, dayKey: string) {
     historicalOnly: true,
     dayKey,
   };
+}
+
+/**
+ * Whether a person has to say how long he was at work, as his plan has it: he may have gone home between two shifts. Null where
+ * the plan says nothing of it. Asked when he leaves, or each change of the plan would send old days to review.
+ */
+export function isDoubtedByPlan(db: Reader, workerId: string, cameAt: number, left: Seen): boolean | null {
+  const days = [-1, 0, 1].map((offset) => addDaysToKey(toRomaniaDateKey(cameAt), offset));
+  const shifts = days.flatMap((dayKey) => shiftsOfDay(db, workerId, dayKey));
+  const hours = [...shifts.map(hoursOf), ...continuationsOf(db, workerId)].sort(
+    (one, other) => one.startTsUtc - other.startTsUtc,
+  );
+  const isAfterPause = ({ startTsUtc }: Interval, index: number) => {
+    const pausedAt = Math.max(...hours.slice(0, index).map(({ endTsUtc }) => endTsUtc));
+    return cameAt < pausedAt && startTsUtc - pausedAt > LONGEST_UNSEEN && startTsUtc < left.at;
+  };
+  if (hours.some(isAfterPause)) return true;
+  const lastSeenAt = left.isUnproven ? (left.lastSeenAt ?? 0) : left.at;
+  const isWithin = ({ startsAt, endsAt }: PlannedShift) =>
+    startsAt - BEFORE_SHIFT <= cameAt &&
+    left.at <= endsAt + LATE_RELIEF &&
+    Math.min(left.at, endsAt + AFTER_SHIFT) - lastSeenAt <= LONGEST_UNSEEN;
+  return shifts.some(isWithin) ? false : null;
 }
 
 /** The rule that lets a worker stay on after the shift. */
@@ -89,15 +120,48 @@ function continuationRuleOf({ id, dutyId, projectId, endTsUtc }: Interval, mayGo
   };
 }
 
-function intervalOf({ assignment, dayKey, startsAt, endsAt }: PlannedShift): Interval {
+type PlannedHours = Interval & { mayGoAt: number };
+
+/** Those of his shifts, and after them those in which he may be at another site of the day than planned. */
+function plannedHoursOf(db: Reader, worker: Worker, days: readonly string[]): PlannedHours[] {
+  const planned = days.map((dayKey) => shiftsOfDay(db, worker._id, dayKey));
+  const isSeenToCome = !BY_HAND.includes(worker.attendanceMode);
+  const elsewhere = isSeenToCome ? planned.flatMap(hoursElsewhereOf) : [];
+  return [...planned.flat().map(hoursOf), ...elsewhere].slice(0, MOST_PLANNED);
+}
+
+function hoursOf({ assignment, dayKey, startsAt, endsAt }: PlannedShift): PlannedHours {
+  const id = `${assignment._id}:${dayKey}`;
   return {
-    id: `${assignment._id}:${dayKey}`,
-    dutyId: `duty:${assignment._id}:${dayKey}`,
+    id,
+    dutyId: `duty:${id}`,
     projectId: assignment.projectId,
     startTsUtc: startsAt - BEFORE_SHIFT,
     endTsUtc: endsAt + AFTER_SHIFT,
     source: 'published_schedule',
+    mayGoAt: endsAt,
   };
+}
+
+/**
+ * Each site of a day is open in the hours of the others, too: he goes to them in the order that suits him. Those are a duty
+ * of their own, or whoever leaves one early by hand would have finished both, and without the time before and after, in which
+ * whoever lives beside one would be at work.
+ */
+function hoursElsewhereOf(shifts: readonly PlannedShift[]): PlannedHours[] {
+  const own = shifts.map(hoursOf);
+  const sites = new Set(own.map(({ projectId }) => projectId));
+  return shifts.flatMap((shift) => {
+    const { startsAt: startTsUtc, endsAt: endTsUtc } = shift;
+    const isOpen = (site: string) =>
+      own.some((one) => one.projectId === site && one.startTsUtc <= startTsUtc && endTsUtc <= one.endTsUtc);
+    return [...sites]
+      .filter((site) => !isOpen(site))
+      .map((projectId): PlannedHours => {
+        const id = `${hoursOf(shift).id}:${projectId}`;
+        return { ...hoursOf(shift), id, dutyId: `duty:${id}`, projectId, startTsUtc, endTsUtc };
+      });
+  });
 }
 
 /**

@@ -6,6 +6,7 @@ import { changeEntry, checkInProblem, checkOutProblem, isOfficesOwn, withdrawEnt
 import { fingerprintOf } from './fingerprint';
 import { workerSpokenFor } from './kiosk';
 import { hadLeftUnseen, isAnswered, isSameMoment, isSameWitness, type Seen } from './presence';
+import { isDoubtedByPlan } from './privacyPolicy';
 import { isOnRetiredPhone } from './recovery/grants';
 import type { SignedIn } from './sessions';
 import {
@@ -173,10 +174,7 @@ function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number):
   if (visit.lost && !visit.left && operation.payload.resolvesInterruptionOperationId !== visit.lost.operationId) {
     return review('interruption_unresolved', 'The check-out does not name the interruption that it ends');
   }
-  // He may have forgotten the kiosk the evening before.
-  const isForgotten = isByKiosk(operation) && at - visit.came.at > LONGEST_DAY_MS;
-  const doubt = isForgotten ? { isUnproven: true, lastSeenAt: visit.came.at } : doubtIn(operation);
-  const left = { at, ...checkOutDetailsOf(operation), ...doubt };
+  const left = { at, ...checkOutDetailsOf(operation), ...doubtAbout(db, operation, visit, at) };
   const isNew = isFree(db, visit);
   const official = isNew ? decidedHoursOf(db, { ...visit, left }) : entryOf(db, visit);
   const told = leave(db, visit, left);
@@ -367,6 +365,15 @@ function checkOutDetailsOf({ operationId, payload }: AttendanceOperation) {
 
 function doubtIn(operation: AttendanceOperation): Pick<Seen, 'isUnproven' | 'lastSeenAt'> {
   return operation.payload.requiresReview === true ? { isUnproven: true, lastSeenAt: lastSeenIn(operation) } : {};
+}
+
+function doubtAbout(db: Reader, operation: AttendanceOperation, { workerId, came }: Telling, at: number) {
+  const told = doubtIn(operation);
+  // He may have forgotten the kiosk the evening before.
+  const isForgotten = isByKiosk(operation) && at - came.at > LONGEST_DAY_MS;
+  const isDoubted = isDoubtedByPlan(db, workerId, came.at, { at, ...told }) ?? (told.isUnproven || isForgotten);
+  if (!isDoubted) return {};
+  return told.isUnproven ? told : { isUnproven: true, lastSeenAt: came.at };
 }
 
 function lastSeenIn({ payload }: AttendanceOperation): number | undefined {
