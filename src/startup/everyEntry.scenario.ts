@@ -164,7 +164,7 @@ const FORMS: Readonly<Record<string, Form>> = {
       const { value } = await entered<DisputeFields>('dispute', subject);
       const dispute = buildDispute(value!, {});
       if (typeof dispute === 'string') throw new Error(`The dispute lacks its ${dispute}`);
-      const item = await pendingSubmissionsService.enqueue('dispute', dispute, owner, { corrects: subject });
+      const item = await pendingSubmissionsService.enqueue('dispute', dispute, owner, undefined, undefined, subject);
       await enter('dispute', subject, undefined);
       await sendAtOnce(item);
     },

@@ -108,7 +108,14 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   }
 
   async function queueAndSend(dispute: DisputeSubmission): Promise<void> {
-    const queueing = pendingSubmissionsService.enqueue('dispute', dispute, owner, { corrects: opening.refused?.id });
+    const queueing = pendingSubmissionsService.enqueue(
+      'dispute',
+      dispute,
+      owner,
+      undefined,
+      undefined,
+      opening.refused?.id,
+    );
     const item = await queueing.catch((error: unknown) => {
       if (!isCurrent()) return;
       isTaken.current = false;

@@ -118,9 +118,7 @@ test('a waiting withdrawal shows whether its request has changed, also without i
     { ...PERIOD, _id: 'pending', days: 1, status: 'pending', revision: 0 },
   ];
   for (const absenceId of ['approved', 'older']) {
-    await queue.enqueue('leave_withdrawal', { absenceId, expectedRevision: 0 }, BOGDAN, {
-      leavePeriod: { ...PERIOD, type: 'CX' },
-    });
+    await queue.enqueue('leave_withdrawal', { absenceId, expectedRevision: 0 }, BOGDAN, { ...PERIOD, type: 'CX' });
   }
   await showSignedIn(<ConcediiScreen />);
   await press('Retrage cererea');

@@ -75,7 +75,7 @@ export function useLeaveScreen(showNotices: () => void) {
         'leave_withdrawal',
         { absenceId, expectedRevision },
         { companyId: worker.companyId, workerId: worker.workerId },
-        { leavePeriod: { type, startDate, endDate } },
+        { type, startDate, endDate },
       );
       void sendAtOnce(item);
     } catch {

@@ -140,7 +140,7 @@ describe('site deliveries', () => {
       expect(isPhotographed()).toBe(supplier === 'Nord');
       await press('Închide');
     }
-    expect(uploadGateReceiptPhoto.mock.lastCall).toMatchObject([{}, 'Nord', 'file:///left.jpg']);
+    expect(uploadGateReceiptPhoto.mock.lastCall).toMatchObject([{ orderId: 'Nord', fileUri: 'file:///left.jpg' }]);
     expect(left).toHaveBeenCalledTimes(1);
   });
 
@@ -196,7 +196,7 @@ describe('site deliveries', () => {
     await open('Nord');
     await photograph();
     await sees(/^Poza nu s-a trimis/);
-    const [first, second] = uploadGateReceiptPhoto.mock.calls.map(([, , uri]) => uri as string);
+    const [first, second] = uploadGateReceiptPhoto.mock.calls.map(([photo]) => (photo as { fileUri: string }).fileUri);
     expect(second).toBe(first);
     expect([takeAvizPhoto.mock.calls.length, await files.exists(first!)]).toEqual([1, true]);
     await press('Confirm ce a venit');

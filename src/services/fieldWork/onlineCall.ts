@@ -30,11 +30,17 @@ export async function sendAsBefore<Carried, Answer>(
   }
 }
 
-export async function decideOnce(session: CapturedSession, name: string, decision: BackendArguments): Promise<void> {
+/** `kind` begins the key, by which the backend counts it once. */
+export async function decideOnce(
+  session: CapturedSession,
+  name: string,
+  kind: string,
+  decision: BackendArguments,
+): Promise<void> {
   const { companyId, workerId } = session;
   await sendAsBefore(
     [companyId, workerId, name, decision],
-    () => timedId('phone-decision'),
+    () => timedId(kind),
     (idempotencyKey) => callNow(session, name, { ...decision, intentId: `${idempotencyKey}:intent`, idempotencyKey }),
   );
 }

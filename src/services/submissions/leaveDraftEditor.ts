@@ -37,10 +37,14 @@ export class LeaveDraftEditor extends OpenDraft<CompleteSessionOwner, LeaveDraft
     const notes = draft.notes.trim();
     const request = { type: draft.type, ...periodOf(draft)!, ...(notes && { notes }) };
     const { operationId, meant } = draft;
-    const item = await pendingSubmissionsService.enqueue('leave_request', request, owner, {
-      id: operationId,
-      corrects: meant?.corrects,
-    });
+    const item = await pendingSubmissionsService.enqueue(
+      'leave_request',
+      request,
+      owner,
+      undefined,
+      operationId,
+      meant?.corrects,
+    );
     await this.clearAfterQueue(draft.operationId).catch(() => undefined);
     return item;
   }

@@ -56,20 +56,20 @@ test('a write that failed has added nothing, and tells nobody', async () => {
 
 test('one id names one leave request', async () => {
   const again = (change: object, owner = ION, id = ID) =>
-    queue.enqueue('leave_request', { ...LEAVE, ...change }, owner, { id });
+    queue.enqueue('leave_request', { ...LEAVE, ...change }, owner, undefined, id);
   const first = await again({});
   expect(await again({ notes: '  Nuntă ' })).toBe(first);
   await expect(again({ endDate: 3000 })).rejects.toThrow('leave_request_identity_conflict');
   await expect(again({}, ANA)).rejects.toThrow('leave_request_identity_conflict');
   await expect(again({ endDate: 999 })).rejects.toThrow('invalid_leave_request_payload');
   await expect(again({}, ION, 'leave_request:a b')).rejects.toThrow('invalid_leave_request_identity');
-  await expect(queue.enqueue('dispute', dispute('a'), ION, { id: ID })).rejects.toThrow('request_identity');
+  await expect(queue.enqueue('dispute', dispute('a'), ION, undefined, ID)).rejects.toThrow('request_identity');
   expect(await queue.list('leave_request')).toEqual([first]);
 });
 
 test('an absence is withdrawn once by its owner, whatever the revision', async () => {
   const withdraw = (absenceId: string, expectedRevision: number) =>
-    queue.enqueue('leave_withdrawal', { absenceId, expectedRevision }, ION, { leavePeriod: LEAVE });
+    queue.enqueue('leave_withdrawal', { absenceId, expectedRevision }, ION, LEAVE);
   const first = await withdraw('a1', 0);
   expect(first).toMatchObject({ id: 'leave_withdrawal:firma:ion:a1:0', leavePeriod: LEAVE });
   expect(await withdraw('a1', 3)).toBe(first);

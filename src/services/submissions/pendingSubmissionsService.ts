@@ -35,7 +35,9 @@ export class PendingSubmissionsService {
     type: Type,
     payload: SubmissionPayloads[Type],
     owner: CompleteSessionOwner,
-    { leavePeriod, id, corrects }: { leavePeriod?: LeavePeriod; id?: string; corrects?: string } = {},
+    leavePeriod?: LeavePeriod,
+    id?: string,
+    corrects?: string,
   ): Promise<PendingSubmission<Type>> {
     return this.inTurn(async () => {
       const queue = await this.read();

@@ -24,8 +24,8 @@ export function useIssueActions(detail: SubjectDetail) {
   const latestOfSnapshot = useLatest(ofSnapshot);
   const [ofPhoto, setOfPhoto] = useState<{ token: string; inPlaceOf: unknown } | null>(null);
   const token = ofPhoto && ofPhoto.inPlaceOf === ofSnapshot ? ofPhoto.token : ofSnapshot;
-  const photos = useLucrarePhotos(issueId, async (photo) => {
-    const attached = await uploadProblemPhoto(photo.session, photo.taskId, photo.fileUri);
+  const photos = useLucrarePhotos(issueId, async ({ taskId, ...photo }) => {
+    const attached = await uploadProblemPhoto({ ...photo, issueId: taskId });
     if (attached.token) setOfPhoto({ token: attached.token, inPlaceOf: latestOfSnapshot.current });
     else void wakeThen(detail.reloadSubject);
     return attached.evidenceId;
@@ -44,6 +44,7 @@ export function useIssueActions(detail: SubjectDetail) {
       await decideOnce(
         session,
         'issues:resolveIssueForSession',
+        'issue_resolve',
         dropUndefined({
           issueId,
           resolutionNotes,

@@ -261,7 +261,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       if (!taken) return;
       const unsentPhoto = await keepCapture(taken);
       await keepPhoto(asked, { unsentPhoto });
-      const photoStorageId = await operations.uploadGateReceiptPhoto(session, orderId, unsentPhoto);
+      const photoStorageId = await operations.uploadGateReceiptPhoto({ session, orderId, fileUri: unsentPhoto });
       if (await keepPhoto(asked, { photoStorageId, unsentPhoto: undefined })) await letGo(unsentPhoto);
     } catch (failure) {
       change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });

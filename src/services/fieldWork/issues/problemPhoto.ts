@@ -11,6 +11,12 @@ export interface ProblemPhotoUploadResult {
   token: string | null;
 }
 
+interface ProblemPhoto {
+  session: CapturedSession;
+  issueId: string;
+  fileUri: string;
+}
+
 interface UploadIntent {
   uploadUrl: string;
   uploadIntentId: string;
@@ -19,7 +25,7 @@ interface UploadIntent {
 
 const errorPrefix = 'problem_photo';
 
-async function storePhoto(session: CapturedSession, issueId: string, fileUri: string) {
+async function storePhoto({ session, issueId, fileUri }: ProblemPhoto) {
   const bytes = await readSealedFile(fileUri);
   const mimeType = lucrarePhotoMime(fileUri);
   const fileName = fileUri.split('/').pop()!.slice(0, 200) || 'poza.jpg';
@@ -33,14 +39,11 @@ async function storePhoto(session: CapturedSession, issueId: string, fileUri: st
   return { issueId, uploadIntentId, expectedIssueMutationToken };
 }
 
-export async function uploadProblemPhoto(
-  session: CapturedSession,
-  issueId: string,
-  fileUri: string,
-): Promise<ProblemPhotoUploadResult> {
+export async function uploadProblemPhoto(photo: ProblemPhoto): Promise<ProblemPhotoUploadResult> {
+  const { session, issueId, fileUri } = photo;
   const { evidenceId, committedIssueMutationToken: token = null } = await sendAsBefore(
     [issueId, fileUri],
-    () => storePhoto(session, issueId, fileUri),
+    () => storePhoto(photo),
     (stored) =>
       callNow<{ evidenceId: string; committedIssueMutationToken?: string }>(
         session,

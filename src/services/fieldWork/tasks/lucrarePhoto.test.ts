@@ -10,7 +10,7 @@ const session = { token: () => 'token' } as CapturedSession;
 
 test.each([
   ['a task', (fileUri: string) => uploadLucrarePhoto({ session, taskId: 'zid', fileUri })],
-  ['a problem', (fileUri: string) => uploadProblemPhoto(session, 'balustrada', fileUri)],
+  ['a problem', (fileUri: string) => uploadProblemPhoto({ session, issueId: 'balustrada', fileUri })],
 ])('a photo of %s that was attached without an answer is attached again, not sent a second time', async (_, upload) => {
   const fileUri = `${files.cacheDirectory()}1.jpg`;
   await files.writeText(fileUri, 'photo');

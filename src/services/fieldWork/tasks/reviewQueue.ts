@@ -40,7 +40,7 @@ export const reviewTask = (
   decision: ReviewDecision,
   reviewNote: string,
 ): Promise<void> =>
-  decideOnce(session, 'tasks:reviewTaskCompletionForSession', {
+  decideOnce(session, 'tasks:reviewTaskCompletionForSession', `phone-review-${decision}`, {
     taskId,
     decision,
     reviewNote,

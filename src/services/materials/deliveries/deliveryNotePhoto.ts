@@ -13,12 +13,14 @@ export async function takeAvizPhoto(): Promise<string | null> {
   return (await camera.takePhoto({ quality: 0.6 }))?.uri ?? null;
 }
 
+interface GateReceiptPhoto {
+  session: CapturedSession;
+  orderId: string;
+  fileUri: string;
+}
+
 /** Answers the id under which the backend has stored the photo. */
-export async function uploadGateReceiptPhoto(
-  session: CapturedSession,
-  orderId: string,
-  fileUri: string,
-): Promise<string> {
+export async function uploadGateReceiptPhoto({ session, orderId, fileUri }: GateReceiptPhoto): Promise<string> {
   const uploadUrl = await callNow(session, 'materialSiteDeliveries:generateGateReceiptPhotoUploadUrlForSession', {
     orderId,
   });
