@@ -43,7 +43,7 @@ export const runSafetyIncidents: StartupEffect = {
   start({ session }) {
     const worker = new CapturedSession(session);
     if (!session.isAuthenticated || !isCompleteOwner(worker)) {
-      safetyIncidentRuntime.clearWorker();
+      safetyIncidentRuntime.clearAuthenticatedContext();
       return undefined;
     }
     const hasConsent = session.hasTrackingConsent === true && session.trackingConsentAccepted === true;
@@ -69,7 +69,7 @@ export const runSafetyIncidents: StartupEffect = {
     ];
     return () => {
       isStopped = true;
-      safetyIncidentRuntime.clearWorker();
+      safetyIncidentRuntime.clearAuthenticatedContext();
       for (const stop of stops) stop();
     };
   },

@@ -73,11 +73,22 @@ test('a claim is taken over when its lease ends, by its own worker only, and its
 
   await outbox.markRetrying(row.outboxId, FIRST, 'code', 'why', NOW);
   await outbox.markNeedsReview(row.outboxId, FIRST, 'code', 'why');
+  await outbox.markBlockedAuth(row.outboxId, FIRST, 'why');
   await expect(outbox.markAccepted(row.outboxId, FIRST, receiptFor(row))).rejects.toThrow('receipt_claim_lost');
   expect(await rowOf('a')).toEqual(claimed);
 
   await outbox.recoverStuckProcessing(NOW + 5_000);
   expect(await rowOf('a')).toMatchObject({ state: 'retrying', claimOwner: null });
+});
+
+test('a report that is blocked for its session wakes nobody until it is released', async () => {
+  await outbox.enqueueReport(fall('a'));
+  await outbox.claimNextDue(...OWNER, FIRST, NOW);
+  await outbox.markBlockedAuth('the-row:a', FIRST, 'why', NOW);
+  expect(await rowOf('a')).toMatchObject({ state: 'blocked_auth', lastErrorCode: 'blocked_auth', retryCount: 0 });
+  expect(await outbox.getNextWakeAt(...OWNER)).toBeNull();
+  await outbox.releaseBlockedAuth(...OWNER, NOW);
+  expect(await outbox.getNextWakeAt(...OWNER)).toBe(NOW);
 });
 
 test('no report waits for a time that only a wrong clock knew, whether it was being sent or was to be tried again', async () => {

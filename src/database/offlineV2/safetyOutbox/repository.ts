@@ -131,7 +131,7 @@ export class SafetyIncidentOutboxRepository {
   }
 
   /** What failed under the session before, and what earlier versions gave up because its worker had been moved to another site. */
-  reviveGivenUp(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
+  releaseBlockedAuth(companyId: string, workerId: string, now = phoneTime.now()): Promise<void> {
     const isGivenUpForSite = `state = 'needs_review' AND last_error_code = 'project_unavailable' AND project_id IS NOT NULL`;
     const isHeldBack = `${OWN} AND (state IN (${sqlList(REPORT_STATES.ready)}) OR state = 'blocked_auth' OR ${isGivenUpForSite})`;
     return this.change({ ...dueAgain(now), ...NO_ERROR }, isHeldBack, [companyId, workerId]);
@@ -159,6 +159,11 @@ export class SafetyIncidentOutboxRepository {
         [nextRetryAt, errorCode, errorMessage, now, outboxId, claimOwner],
       ),
     );
+  }
+
+  /** Until `releaseBlockedAuth`. */
+  markBlockedAuth(outboxId: string, claimOwner: string, errorMessage: string, now = phoneTime.now()): Promise<void> {
+    return this.change(stopped('blocked_auth', 'blocked_auth', errorMessage, now), HELD, [outboxId, claimOwner]);
   }
 
   markNeedsReview(

@@ -62,7 +62,7 @@ beforeEach(async () => {
   await runtime.drain(ION);
 });
 afterEach(() => {
-  runtime.clearWorker();
+  runtime.clearAuthenticatedContext();
   jest.restoreAllMocks();
   jest.useRealTimers();
 });
@@ -132,7 +132,7 @@ test('a report refused for its session keeps no token, and goes as soon as its o
     Promise.reject(new Error(`UNAUTHORIZED ${JSON.stringify({ sessionToken: worker.token(), ...report }).repeat(3)}`)),
   );
   await watched!.report(fall('a'));
-  await expectRows({ state: 'retrying' });
+  await expectRows({ state: 'retrying', lastErrorCode: 'blocked_auth' });
   const message = (await rows())[0]!.lastErrorMessage;
   expect(message).toHaveLength(500);
   expect(message).not.toContain('the-secret-token');
@@ -160,9 +160,9 @@ test('reports that an earlier version gave up for their site or session leave wi
   );
   // The pass that sent the last one may not be over yet.
   await runtime.drain(ION);
-  jest.spyOn(outbox, 'reviveGivenUp').mockRejectedValueOnce(new Error('database is locked'));
+  jest.spyOn(outbox, 'releaseBlockedAuth').mockRejectedValueOnce(new Error('database is locked'));
   const drain = jest.spyOn(runtime, 'drain');
-  runtime.clearWorker();
+  runtime.clearAuthenticatedContext();
   await runtime.reconcile(ION, true);
   await expect(drain.mock.results[0]!.value).rejects.toThrow('database is locked');
   await runtime.reconcile(ION, true);

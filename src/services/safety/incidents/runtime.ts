@@ -63,7 +63,7 @@ export class SafetyIncidentRuntime {
     this.dependencies.detector.stopMonitoring();
   }
 
-  clearWorker(): void {
+  clearAuthenticatedContext(): void {
     this.worker = null;
     this.revived = null;
     this.settled = null;
@@ -71,7 +71,8 @@ export class SafetyIncidentRuntime {
     this.stopMonitoring();
   }
 
-  async reconcile(worker: CompleteSession, mayDetect: boolean): Promise<void> {
+  async reconcile(worker: CompleteSession | null, mayDetect = false): Promise<void> {
+    if (!worker) return this.clearAuthenticatedContext();
     const generation = ++this.generation;
     const { detector, getOpenSession } = this.dependencies;
     const { stops } = this;
@@ -135,7 +136,7 @@ export class SafetyIncidentRuntime {
     const { companyId, workerId } = worker;
     const outbox = await this.dependencies.getOutbox();
     if (!isSameSignIn(this.revived, worker)) {
-      await outbox.reviveGivenUp(companyId, workerId);
+      await outbox.releaseBlockedAuth(companyId, workerId);
       this.revived = worker;
     }
     for (let handled = 0; handled < ROWS_A_PASS && this.isCurrent(worker); handled += 1) {
@@ -165,6 +166,7 @@ export class SafetyIncidentRuntime {
       // A refusal may repeat what it was asked with, the token included.
       const message = redactSecretsInString(failureText(error)).slice(0, LONGEST_MESSAGE);
       if (kind === 'review') await outbox.markNeedsReview(...held, code, message);
+      // An ended session is renewed without a new sign-in, which nothing here would hear of.
       else await outbox.markRetrying(...held, code, message, phoneTime.now() + backOffMs(row.retryCount));
       return kind === 'review';
     }

@@ -3,7 +3,7 @@ import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 
 export interface SendErrorClass {
-  kind: 'retry' | 'review';
+  kind: 'blocked_auth' | 'retry' | 'review';
   code: string;
 }
 
@@ -12,7 +12,8 @@ const review = (code: string): SendErrorClass => ({ kind: 'review', code });
 
 /** The first match counts: what may be the doing of the network or of an ended session is never given up. */
 const CLASSES: [RegExp, SendErrorClass][] = [
-  [/network|fetch|timeout|connection|offline|websocket|unauthorized|session expired|invalid worker session/, RETRY],
+  [/invalid worker session|unauthorized|session expired/, { kind: 'blocked_auth', code: 'blocked_auth' }],
+  [/network|fetch|timeout|connection|offline|websocket/, RETRY],
   [/identity_conflict|operation_collision/, review('identity_conflict')],
   [/semantic_conflict/, review('semantic_conflict')],
   [/worker not found/, review('worker_unavailable')],
