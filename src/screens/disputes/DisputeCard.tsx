@@ -9,7 +9,7 @@ import { INK_SURFACES, TONES, type ToneName } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerDate, formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
-import { type DisputeRow, type DisputeTone, disputeStatusMeta } from './disputeRows';
+import { type DisputeRow, type DisputeTone, describeDisputeRow, disputeStatusMeta } from './disputeRows';
 
 /** A refusal is an answer, not a fault of the worker's: it is grey, never red. */
 const BADGE_TONES = { pending: 'amber', approved: 'green', rejected: 'neutral' } as const satisfies Record<
@@ -54,7 +54,7 @@ export function DisputeCard({ row }: { row: DisputeRow }) {
       <FontScaleText style={type.small}>
         {tone === 'pending' ? `${sent} · ${copy('responsabilul o verifică')}` : sent}
       </FontScaleText>
-      {!!(row.resolvedAt || row.resolvedByName) && <Answer row={row} isApproved={tone === 'approved'} />}
+      {describeDisputeRow(row).answer !== null && <Answer row={row} isApproved={tone === 'approved'} />}
     </View>
   );
 }

@@ -1,3 +1,6 @@
+import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
+import { formatWorkerDate, formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
+
 export interface DisputeRow {
   _id: string;
   type?: string;
@@ -22,3 +25,21 @@ export function disputeStatusMeta(status: string | undefined): { label: string; 
 }
 
 export const isBeingHandled = ({ status }: DisputeRow) => disputeStatusMeta(status).tone === 'pending';
+
+/** In Romanian, not looked up. */
+export function describeDisputeRow(row: DisputeRow, locale = 'ro-RO') {
+  const { date, createdAt, resolvedAt, resolvedByName } = row;
+  const dayOf = (moment?: number) => formatWorkerDate(moment, undefined, locale);
+  const isKnown = (moment?: number) => dayOf(moment) !== WORKER_DATE_FALLBACK;
+  const type = disputeTypeLabel(row.type);
+  return {
+    title: isKnown(date) ? `${type} · ${dayOf(date)}` : type,
+    sent: isKnown(createdAt)
+      ? `Trimisă pe ${dayOf(createdAt)}, ${formatWorkerTime(createdAt, undefined, locale)}`
+      : 'Trimisă',
+    answer:
+      resolvedAt || resolvedByName
+        ? `Răspuns de ${resolvedByName || 'echipa ta'}${resolvedAt ? ` · ${dayOf(resolvedAt)}` : ''}`
+        : null,
+  };
+}
