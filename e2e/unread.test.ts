@@ -25,6 +25,7 @@ const KNOWN = [
   'Nu apar înregistrări blocate în lista disponibilă. Starea trimiterii se vede în Ore.',
   'Nimic în afara programului tău',
   'Nu ești conectat la internet acum.',
+  'Nicio conversație disponibilă aici',
   // Nobody has named any: the route is opened without one.
   'Elementul nu mai este activ',
 ];

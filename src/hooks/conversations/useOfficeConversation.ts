@@ -4,11 +4,11 @@ import { isReadRefused } from '@/services/mobileAgent/conversations/officeConver
 import { useIsScreenFocused } from '../useIsScreenFocused';
 import { useOneAtATime } from '../useOneAtATime';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
-import { onForeground, useRead } from '../useRead';
+import { type onForeground, useRead } from '../useRead';
 import { useWorkerSession } from '../useWorkerSession';
 
 /** The newest page of the conversation with the office, for a list that leads to it. A new `reason` reads it again. */
-export function useOfficeConversation(reason?: string) {
+export function useOfficeConversation(reason?: string, follow?: typeof onForeground) {
   const { key } = useWorkerSession();
   const isOnline = usePhoneIsOnline();
   const read = useRead(
@@ -17,7 +17,7 @@ export function useOfficeConversation(reason?: string) {
       const view = await getMobileAgentRelease1Conversation({ view: 'office', localOnly: !isOnline });
       return { view, isUnheard: isOnline && !view.remoteAvailable };
     },
-    { again: `${isOnline} ${reason}`, follow: onForeground, isPaused: !useIsScreenFocused() },
+    { again: `${isOnline} ${reason}`, follow, isPaused: !useIsScreenFocused() },
   );
   const { isBusy, run } = useOneAtATime();
   const { view = null, isUnheard } = read.answer ?? {};

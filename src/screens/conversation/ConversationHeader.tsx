@@ -14,7 +14,7 @@ import { INK_SURFACES, TONES } from '@/theme/ink';
 import { connectionLine, readNoticeOf, subjectTitle, titleOf } from './conversationRules';
 import type { Conversation } from './useConversation';
 
-export function ConversationHeader({ view, isOffice, subjectName, ...conversation }: Conversation) {
+export function ConversationHeader({ view, isOffice, ...conversation }: Conversation) {
   const { state, isLoading, refresh, leave } = conversation;
   const { copy } = useMobileCopy();
   const isLarge = useWindowDimensions().fontScale > LARGE_FONT_SCALE;
@@ -25,7 +25,7 @@ export function ConversationHeader({ view, isOffice, subjectName, ...conversatio
     <>
       <View style={chatLayout.header}>
         <BackButton label={copy('Înapoi')} onPress={() => void leave()} />
-        <AuroraIdentity name={titleOf(isOffice, view)} size={40} />
+        <AuroraIdentity name={view?.title || copy(isOffice ? 'Birou' : 'Conversație')} size={40} />
         <View style={layout.grow}>
           {/* What stands still above the messages must leave them some room. */}
           <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.3} numberOfLines={1} style={type.heading}>
@@ -67,7 +67,7 @@ export function ConversationHeader({ view, isOffice, subjectName, ...conversatio
         </View>
       )}
       {!isOffice && view?.subject && (
-        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title || subjectName)} />
+        <SubjectCard subject={view.subject} title={subjectTitle(view.subject, view.title)} />
       )}
     </>
   );

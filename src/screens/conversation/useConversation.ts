@@ -138,8 +138,6 @@ export function useConversation(opened: ConversationAddress) {
   return {
     ...held,
     isOffice: address.isOffice,
-    /** By what he came from: a conversation that nobody has begun has no title yet. */
-    subjectName: address.subject?.title,
     end,
     error,
     draft,

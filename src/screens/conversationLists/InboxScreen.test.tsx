@@ -3,6 +3,7 @@ import { act, screen } from '@testing-library/react-native';
 import { showSignedIn } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
 import { InboxRoute } from './InboxScreen';
+import { MessageContextRoute } from './MessageContextScreen';
 
 jest.mock('expo-router', () => ({ router: {}, Redirect: 'Redirect' }));
 
@@ -18,4 +19,10 @@ test('only the server says that there is no conversation: a phone without a netw
   act(() => phone.network.connect());
   await screen.findByText('Nicio conversație încă', {}, PATIENCE);
   expect(screen.queryByText('Mesajele nu sunt disponibile acum')).toBeNull();
+});
+
+test('a phone that holds nothing to write about says so, and offers its list anew', async () => {
+  phone.network.disconnect();
+  await showSignedIn(<MessageContextRoute />);
+  await screen.findByText('Nicio conversație disponibilă aici', {}, PATIENCE);
 });

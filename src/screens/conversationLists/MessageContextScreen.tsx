@@ -33,7 +33,7 @@ export function MessageContextRoute() {
 function ConversationDirectory() {
   const { copy } = useMobileCopy();
   const [search, setSearch] = useState('');
-  const { rows, isOffline, isLoading, isWhole, notice, knowsAssignments, isPartial, refresh } = useDestinations();
+  const { rows, isOffline, isLoading, notice, knowsAssignments, isPartial, refresh } = useDestinations();
   const found = rows.filter(({ title }) => matchesWorkerSearch(search, [title]));
   return (
     <Page
@@ -64,7 +64,7 @@ function ConversationDirectory() {
       </View>
       {isLoading && <ActivityIndicator color={GN_ACCENTS.steel} />}
       {found.length > 0 && <Destinations rows={found} />}
-      {found.length === 0 && (search || isWhole) && (
+      {found.length === 0 && !isLoading && (
         <WorkerListEmpty
           icon="chatbubbles-outline"
           title={copy(search ? 'Niciun rezultat' : 'Nicio conversație disponibilă aici')}

@@ -48,8 +48,6 @@ export function useDestinations() {
     isOffline: !phone.isOnline,
     isLoading: kept.state === 'loading' || phone.isRefreshing,
     notice: kept.error !== undefined || isUnconfirmed ? FAILED : sync === 'disabled' ? PAUSED : null,
-    /** The server has told all there is. */
-    isWhole: sync === 'complete' && scope !== null,
     knowsAssignments: scope !== null,
     isPartial: destinations?.partial === true || sync === 'partial' || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
     refresh: phone.refresh,

@@ -1,6 +1,8 @@
+import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { press, showSignedIn } from '@/components/testing';
+import { useBackendConnected } from '@/hooks/useBackendConnected';
 import { offerBackKey } from '@/platform/simulated/backKey';
 import { convex } from '@/services/foundation/convex';
 import { TeamConversationScreen } from './TeamConversationScreen';
@@ -9,7 +11,7 @@ jest.mock('expo-router', () => ({
   router: { back: jest.fn(), canGoBack: () => true },
   useLocalSearchParams: () => ({}),
 }));
-jest.mock('@/hooks/useBackendConnected', () => ({ useBackendConnected: () => true }));
+jest.mock('@/hooks/useBackendConnected', () => ({ useBackendConnected: jest.fn(() => true) }));
 jest.mock('@/services/mobileAgent/bridge', () => ({ listMobileAgentRelease1TeamReplies: async () => [] }));
 
 test.each<[string, () => unknown]>([
@@ -30,4 +32,15 @@ test.each<[string, () => unknown]>([
   expect(router.back).not.toHaveBeenCalled();
   await goBack();
   expect(router.back).toHaveBeenCalledTimes(1);
+});
+
+test('without a network the teams are waited for, and nothing else is wrong', async () => {
+  jest
+    .spyOn(convex, 'watchQuery')
+    .mockReturnValue({ localQueryResult: () => undefined, onUpdate: () => () => undefined });
+  jest.mocked(useBackendConnected).mockReturnValue(false);
+  phone.network.disconnect();
+  await showSignedIn(<TeamConversationScreen />);
+  await screen.findByText(/^Fără internet/);
+  expect(screen.queryByText('Reîncearcă')).toBeNull();
 });

@@ -21,7 +21,7 @@ export function TeamList(chat: TeamChatState) {
   const isEmpty = !(team ? messages : channels)?.length && isRead(state) && !error;
   return (
     <ScrollView ref={end.ref} {...(team && end.listProps)} contentContainerStyle={chatLayout.messages}>
-      {state === 'loading' && <ActivityIndicator color={GN_ACCENTS.steel} />}
+      {(state === 'loading' || state === 'offline') && <ActivityIndicator color={GN_ACCENTS.steel} />}
       {team
         ? messages.map((message) => <TeamBubble key={message.id} message={message} onRetry={chat.retry} />)
         : channels?.map((channel) => (

@@ -72,6 +72,7 @@ export function useTeamChat(initialTeamId: string | undefined) {
   const teamId = team?.id ?? null;
   const server = useServerPage(teamId, cursor, reloads);
   const { teamPage, state } = server;
+  const isConnected = useBackendConnected();
   const { replies, readReplies } = useLocalReplies(teamId, reloads, setError);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page, or news of this one, ends a complaint
   useEffect(() => setError(null), [teamId, cursor, reloads, teamPage]);
@@ -114,11 +115,11 @@ export function useTeamChat(initialTeamId: string | undefined) {
     ...server,
     team,
     messages: mergeTeamMessages(teamPage, replies, cursor === null),
-    isConnected: useBackendConnected(),
+    isConnected,
     isFirstPage: cursor === null,
     error:
       error ??
-      (state === 'offline' || state === 'error'
+      (state === 'error' || (state === 'offline' && isConnected)
         ? 'Conversația nu poate fi citită acum. Verifică accesul și conexiunea.'
         : null),
     draft,

@@ -21,7 +21,7 @@ export function useHomeUpdates(work: HomeWork) {
   const [hasOpenFailed, setOpenFailed] = useState(false);
 
   const reason = messageSignature(feed);
-  const { view: conversation, state, isBlocked, refresh } = useOfficeConversation(reason);
+  const { view: conversation, state, isBlocked, refresh } = useOfficeConversation(reason, onForeground);
   const notifications = useRead(
     'feed',
     async () => {
