@@ -1,25 +1,17 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { backKey } from '#platform/backKey';
 import { goBack } from '@/components/goBack';
+import { useConversationDraft } from '@/hooks/conversations/useConversationDraft';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
-import { useOpenDraft } from '@/hooks/useOpenDraft';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
-import { ConversationDraftEditor } from '@/services/mobileAgent/conversations/draftEditor';
-import { isCompleteOwner } from '@/store/authStore';
 import type { ConversationAddress } from './conversationRules';
 
 /** The screen's draft, linked to the subject that it was opened with, and stored before the screen is left. */
 export function useKeptDraft(address: ConversationAddress, conversationKey: string | null, isCurrent: () => boolean) {
   const { session: worker } = useWorkerSession();
-  // Each worker and conversation has an editor of its own, so that no late answer of one reaches another's screen.
-  const editorOfKey = useMemo(() => {
-    if (!conversationKey || !isCompleteOwner(worker)) return new ConversationDraftEditor(null);
-    const { companyId, workerId } = worker;
-    return new ConversationDraftEditor({ companyId, workerId, conversationKey });
-  }, [worker, conversationKey]);
-  const draft = useOpenDraft(editorOfKey);
+  const draft = useConversationDraft(worker.companyId, worker.workerId, conversationKey);
   const { editor, status } = draft;
 
   const [contextToLink, setContextToLink] = useState(address.isOffice ? address.subject : null);

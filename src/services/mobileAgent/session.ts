@@ -1,5 +1,6 @@
+import type { MobileAgentScope } from '@/database/mobileAgentV1';
 import { deviceIdentityService } from '@/services/foundation/deviceIdentity';
-import { type CapturedSession, captureCompleteSession } from '@/store/signedIn';
+import { type CapturedSession, captureCompleteSession, captureSession, isSameSignIn } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
 import { demand } from '@/utils/importValues';
 import type { MobileAgentSession } from './runtime/transport';
@@ -18,6 +19,13 @@ export async function requireRelease1Session(): Promise<MobileAgentSession> {
   if (!session) throw new Error('no_session');
   return session;
 }
+
+/** The same worker's time on the same phone, however often the server has renewed his token. */
+export const sameSigningSession = (one: MobileAgentScope | null | undefined, other: MobileAgentScope): boolean =>
+  isSameSignIn(one, other) && one?.deviceId === other.deviceId;
+
+/** Another one for each sign-in: what a screen remembers under it is one worker's. */
+export const conversationMemoryAuthorityKey = (): string => JSON.stringify(captureSession());
 
 /** To be asked after each wait. */
 export const checkCurrent = (session: CapturedSession) => demand(session.isCurrent(), 'conversation_session_changed');

@@ -13,6 +13,11 @@ import { ensureMobileAgentRelease1Configured } from './host';
 
 export * from '../conversations/playback';
 export type * from '../conversations/types';
+export {
+  checkCurrent as assertConversationMediaSession,
+  conversationMemoryAuthorityKey,
+  sameSigningSession,
+} from '../session';
 
 /** What the phone holds, joined with one page of the server. A failure of the backend is told in `readStatus`. */
 export async function getMobileAgentRelease1Conversation(

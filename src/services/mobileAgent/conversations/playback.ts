@@ -40,6 +40,7 @@ async function fetchConversationMediaPlaybackGrant(
   session: MobileAgentSession,
   { messageId, mediaKind, wire = productionWire }: WantedMedia,
 ): Promise<ConversationMediaPlaybackGrant> {
+  checkCurrent(session);
   const ask = callOf(session, wire.action);
   const args = { messageId: requiredText(messageId, 'media_message_id') };
   const answer = recordOrEmpty(await ask(controlPlane('getConversationMediaPlaybackGrantForSession'), args));

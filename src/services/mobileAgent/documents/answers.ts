@@ -6,13 +6,12 @@ import { isInstant, optionalText, requiredText } from '../wire/wire';
 import { isWholeBetween, parseWorkerDocumentContent } from './content';
 import type {
   DocumentPreview,
-  Guard,
   WorkerDocumentSignIntent,
   WorkerSignedDocumentCopy,
   WorkerSignedDocumentPage,
 } from './types';
 
-const SESSION_CHANGED = 'document_confirmation_session_changed';
+export const SESSION_CHANGED = 'document_confirmation_session_changed';
 
 const isText = (value: unknown) => typeof value === 'string';
 
@@ -40,8 +39,8 @@ const namesOf = (raw: PlainRecord) => ({
 
 /** Fails once the worker has left, and with `complaint` once whoever asked has. */
 export const guardOf =
-  (session: MobileAgentSession, isWanted = () => true, complaint = SESSION_CHANGED): Guard =>
-  () => {
+  (session: MobileAgentSession, isWanted = () => true, complaint = SESSION_CHANGED) =>
+  (): void => {
     demand(session.isCurrent(), SESSION_CHANGED);
     demand(isWanted(), complaint);
   };

@@ -71,7 +71,7 @@ export async function retrySavedWorkerDocumentConfirmation(
 
   let receipt: WorkerDocumentSignReceipt;
   try {
-    receipt = await signMobileAgentRelease1WorkerDocument({ ...payload, operationId, session, wire });
+    receipt = await signMobileAgentRelease1WorkerDocument({ ...payload, operationId, expectedSession: session, wire });
   } catch (error) {
     const reason = FINAL_REFUSAL.exec(failureCode(error))?.[0];
     if (reason) {

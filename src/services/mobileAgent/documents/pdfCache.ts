@@ -52,9 +52,9 @@ async function download({ snapshot, assertCurrent }: Opening, getChunk: GetChunk
   const { byteLength, sha256 } = snapshot.content;
   const whole = new Uint8Array(byteLength);
   for (let offset = 0; offset < byteLength; offset += WORKER_PDF_CHUNK_BYTES) {
-    assertCurrent();
+    await assertCurrent();
     const chunk = recordOrEmpty(await inTime(getChunk(offset)));
-    assertCurrent();
+    await assertCurrent();
     const bytes = bytesOfChunk(chunk, offset, byteLength);
     const isOfDocument = chunk.sha256 === sha256 && chunk.frozenContentHash === snapshot.frozenContentHash;
     demand(bytes && isOfDocument, 'document_pdf_chunk_invalid');
@@ -98,13 +98,13 @@ export class WorkerDocumentPdfCache {
     await this.reserveRoom(snapshot.content);
     const bytes = await download(opening, getChunk);
     await this.verify(bytes, snapshot.content);
-    assertCurrent();
+    await assertCurrent();
     await this.reserveRoom(snapshot.content);
     const row = await this.keep(opening, bytes);
     const replaced = earlier?.sealed.encryptedFileUri;
     await this.confirmWritten(opening, row);
     if (replaced && replaced !== row.sealed.encryptedFileUri) await this.discard(replaced);
-    assertCurrent();
+    await assertCurrent();
     return { snapshot, bytes, source: 'download' };
   }
 
@@ -112,7 +112,7 @@ export class WorkerDocumentPdfCache {
   private async reuse(opening: Opening, row: WorkerDocumentPdfCacheRow): Promise<WorkerDocumentPdfRead | null> {
     const { scope, snapshot, assertCurrent, getChunk } = opening;
     const bytes = await this.unseal(scope, row, assertCurrent).catch(async (error: unknown) => {
-      assertCurrent();
+      await assertCurrent();
       if (!getChunk) throw error;
       return null;
     });
@@ -120,10 +120,10 @@ export class WorkerDocumentPdfCache {
     if (!getChunk || readsAlike(row.snapshot, snapshot)) return { snapshot: row.snapshot, bytes, source: 'cache' };
     // The same PDF under a newer record, as when the document has been signed meanwhile.
     const renewed = { ...row, snapshot };
-    assertCurrent();
+    await assertCurrent();
     await this.port.store.putDocumentPdfCache(scope, renewed);
     await this.confirmWritten(opening, renewed);
-    assertCurrent();
+    await assertCurrent();
     return { snapshot, bytes, source: 'cache' };
   }
 
@@ -146,17 +146,17 @@ export class WorkerDocumentPdfCache {
   }
 
   private async readRow(scope: MobileAgentSession, assertCurrent: Guard): Promise<WorkerDocumentPdfCacheRow | null> {
-    assertCurrent();
+    await assertCurrent();
     const stored = await this.port.store.getDocumentPdfCache(scope);
-    assertCurrent();
+    await assertCurrent();
     return stored && checkedRow(stored);
   }
 
   private async unseal(scope: MobileAgentSession, row: WorkerDocumentPdfCacheRow, assertCurrent: Guard) {
-    assertCurrent();
+    await assertCurrent();
     const bytes = await this.port.vault.open({ ...row.sealed, ...identityOf(scope, row.snapshot) });
     await this.verify(bytes, row.snapshot.content);
-    assertCurrent();
+    await assertCurrent();
     return bytes;
   }
 

@@ -69,6 +69,12 @@ test('what the module opens or draws is held against what was asked for', async 
   await expect((await open({})).render(0, 400)).rejects.toThrow('document_pdf_render_failed');
 });
 
+test('whoever has to look first whether the result is still wanted stops the reader, too', async () => {
+  const changed = async () => Promise.reject(new Error('session_changed'));
+  await expect(openWorkerPdfReader({ bytes, content, assertCurrent: changed })).rejects.toThrow('session_changed');
+  expect(await files.list(inputFolder())).toEqual([]);
+});
+
 test('a build without the module asks for a newer one, and what a killed process left is removed', async () => {
   phone.documentPdf.setInstalled(false);
   await expect(openWorkerPdfReader({ bytes, content, assertCurrent })).rejects.toThrow('document_pdf_upgrade_required');

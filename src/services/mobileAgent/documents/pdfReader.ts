@@ -73,10 +73,10 @@ function sessionOf(opened: OpenedPdf, native: DocumentPdfModule, assertCurrent: 
       demand(isWholeBetween(page, 0, opened.pageCount - 1), 'document_pdf_page_invalid');
       isRendering = true;
       try {
-        assertCurrent();
+        await assertCurrent();
         const pixels = Math.min(Math.max(Math.round(width), LEAST_WIDTH), GREATEST_WIDTH);
         const image = await native.render(opened.sessionId, page, pixels);
-        assertCurrent();
+        await assertCurrent();
         demand(!isClosed && showsPage(image, page), 'document_pdf_render_failed');
         return image;
       } finally {
@@ -103,14 +103,14 @@ export async function openWorkerPdfReader(
   try {
     const { sha256, byteLength, pageCount } = normalizeWorkerPdfContent(content);
     demand(bytes.length === byteLength, 'document_pdf_integrity_failed');
-    assertCurrent();
+    await assertCurrent();
     port ??= nativePort();
     input = await port.writeInput(bytes);
-    assertCurrent();
+    await assertCurrent();
     opened = await port.native.open(input, sha256, byteLength, pageCount);
     await port.removeInput(input);
     input = null;
-    assertCurrent();
+    await assertCurrent();
     const isSame = opened.sha256 === sha256 && opened.byteLength === byteLength && opened.pageCount === pageCount;
     demand(opened.sessionId && isSame, 'document_pdf_integrity_failed');
     return sessionOf(opened, port.native, assertCurrent);

@@ -7,8 +7,9 @@ import { copyPlainRecord, dropUndefined, isRecord } from '@/utils/plainData';
 import { getMobileAgentRelease1VerifiedEvidence } from '../bridge/fieldWork';
 import { timedId } from '../ids';
 import type { MobileAgentSession } from '../runtime/transport';
-import { requireRelease1Session } from '../session';
+import { requireRelease1Session, sameSigningSession } from '../session';
 import { callOf, isInstant, type MobileAgentWire, requiredText } from '../wire/wire';
+import { SESSION_CHANGED } from './answers';
 import { isWholeBetween, normalizeWorkerPdfContent, parseWorkerDocumentContent, sameWorkerPdfContent } from './content';
 import type { WorkerDocumentSignIntent, WorkerDocumentSignReceipt, WorkerPdfContent } from './types';
 
@@ -107,7 +108,8 @@ export async function computeWorkerDocumentSignPayloadHash(values: SignedValues)
 export async function signMobileAgentRelease1WorkerDocument(
   input: Confirmation & {
     evidence?: FieldEvidenceEnvelope;
-    session?: MobileAgentSession;
+    /** For whom it is to be signed. Nobody else signs it. */
+    expectedSession?: MobileAgentSession;
     wire?: MobileAgentWire;
   },
 ): Promise<WorkerDocumentSignReceipt> {
@@ -115,7 +117,8 @@ export async function signMobileAgentRelease1WorkerDocument(
   const intent = deepCopy(input.intent);
   const givenEvidence = input.evidence && deepCopy(input.evidence);
   const reviewedContent = input.reviewedContent && normalizeWorkerPdfContent(input.reviewedContent);
-  const session = input.session ?? (await requireRelease1Session());
+  const session = await requireRelease1Session();
+  demand(!input.expectedSession || sameSigningSession(input.expectedSession, session), SESSION_CHANGED);
   const operationId = checkSendable(input);
   const evidence = givenEvidence ?? (await getMobileAgentRelease1VerifiedEvidence());
   checkReviewed(intent, reviewedContent);

@@ -51,9 +51,9 @@ async function loadInChunks(request: SignedPdfRequest, original: Original, port:
   const { expected, load, assertCurrent } = request;
   demand(isSha256(original.sha256) && isWholeBetween(original.pageCount, 1, WORKER_PDF_MAX_PAGES), INVALID);
   const loadChunk = async (offset: number, expectedSha256?: string) => {
-    assertCurrent();
+    await assertCurrent();
     const chunk = recordOrEmpty(await inTime(load(dropUndefined({ schemaVersion: 1, offset, expectedSha256 }))));
-    assertCurrent();
+    await assertCurrent();
     const total = chunk.totalByteLength;
     demand(isWholeBetween(total, LEAST_BYTES, MAX_COMBINED_BYTES), INVALID);
     const bytes = bytesOfChunk(chunk, offset, total);
@@ -80,7 +80,7 @@ async function loadVerified(request: SignedPdfRequest, port: SignedPdfExportPort
   const { expected, load, assertCurrent } = request;
   const { original } = expected;
   const answer = recordOrEmpty(await (original ? loadInChunks(request, original, port) : inTime(load())));
-  assertCurrent();
+  await assertCurrent();
   const bytes = bytesOf(answer.bytes);
   demand(
     bytes &&
@@ -100,19 +100,19 @@ export async function saveSignedPdfCopy(
   port = exportPortOfThisPhone,
 ): Promise<SignedPdfCopyResult> {
   const { assertCurrent } = request;
-  assertCurrent();
+  await assertCurrent();
   demand((await inTime(port.isOnline())) !== false, 'document_pdf_offline');
   const { bytes, fileName, sha256 } = await loadVerified(request, port);
   await demandRoom(port.availableBytes, bytes.length);
-  assertCurrent();
+  await assertCurrent();
   const uri = await port.selectDestination(fileName);
   if (uri === null) return { status: 'cancelled' };
   try {
-    assertCurrent();
+    await assertCurrent();
     await demandRoom(port.availableBytes, bytes.length);
     await port.write(uri, bytes);
     demand(await port.verify(uri, bytes.length, sha256), 'document_pdf_saved_copy_invalid');
-    assertCurrent();
+    await assertCurrent();
     await port.finish?.(uri);
     return { status: 'saved', uri, fileName, sha256 };
   } catch (error) {

@@ -86,4 +86,4 @@ export interface SavedDocumentConfirmation {
 }
 
 /** Fails once the owner, or whoever asked, no longer wants the result. */
-export type Guard = () => void;
+export type Guard = () => void | Promise<void>;

@@ -1,12 +1,11 @@
 import { http } from '#platform/http';
 import type { MediaManifest, MediaReceipt } from '@/database/mobileAgentV1';
-import { isSameSignIn } from '@/store/signedIn';
 import { finiteOrNull, isRecord, type PlainRecord } from '@/utils/plainData';
 import { conversationMediaTarget } from '../conversationMessages';
 import { MEDIA_TRANSFER_LIMIT_MS } from '../media/limits';
 import type { MediaRemote } from '../media/outbox';
 import { SHA256_HEX } from '../media/vault';
-import { getRelease1Session } from '../session';
+import { getRelease1Session, sameSigningSession } from '../session';
 import {
   callOf,
   controlPlane,
@@ -80,7 +79,7 @@ export function createMobileAgentMediaRemote(wire: Partial<MobileAgentWire> = pr
   ): Promise<PlainRecord> {
     if (!wire.action) throw new Error('media_backend_capability_unavailable');
     const session = await getRelease1Session();
-    if (!session || !isSameSignIn(session, manifest)) {
+    if (!session || !sameSigningSession(session, manifest)) {
       throw new Error('media_session_scope_changed');
     }
     const name = controlPlane(stage + UPLOAD_FUNCTIONS[manifest.mediaKind]);
