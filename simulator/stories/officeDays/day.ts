@@ -25,6 +25,8 @@ const FIRST_DAY_WITH_LUNCH = 20_001;
 const FIRST_DAY_OR_NIGHT = 100_001;
 /** And from this one on it is told from the evening before, and the office changes whether he works at all. */
 const FIRST_DAY_OF_PLANS = 200_001;
+/** And from this one on as many work otherwise: at several sites, in two shifts, for twelve hours. */
+const FIRST_DAY_OF_OTHER_WORK = 400_001;
 export type Kind = (typeof KINDS)[number];
 export type Site = keyof typeof DEMONSTRATION.sites;
 
@@ -104,6 +106,14 @@ export interface Day {
   lunchBreak?: number;
   /** The shift before, with an hour outside. He works from Monday to Friday. */
   hasWorkedBefore?: boolean;
+  /** Where it is other than `WORKERS` has it. */
+  plan?: PlannedStay[];
+}
+
+export interface PlannedStay {
+  site: Site;
+  from: number;
+  until: number;
 }
 
 const LUNCH = 12 * 60;
@@ -134,6 +144,7 @@ function shiftOf(number: number, kind: Kind): Shift {
 
 /** The same number always tells the same day. */
 export function tell(number: number): Day {
+  if (number >= FIRST_DAY_OF_OTHER_WORK && number % OTHER_WORK.length > 0) return tellOtherWork(number);
   if (number >= FIRST_DAY_OF_PLANS) return tellPlanned(number);
   const told = number >= FIRST_DAY_WITH_LUNCH ? tellWithLunch(number) : tellUsual(number);
   const shift = shiftOf(number, told.kind);
@@ -273,6 +284,67 @@ function tellWithLunch(number: number): Omit<Day, 'shift'> {
   }
   const decision = anyOf(['adopt_phone', 'keep_official'] as const);
   return { kind, happenings: inOrder(happenings), decision, lunchBreak };
+}
+
+const OTHER_WORK = ['plain', 'atSites', 'inTwoShifts', 'forTwelveHours'] as const;
+/** Those of a day at several sites, each with its way to the next. */
+const STAYS = [
+  { from: 8 * 60, until: 11 * 60 },
+  { from: 11 * 60 + 45, until: 14 * 60 },
+  { from: 14 * 60 + 45, until: 17 * 60 },
+];
+
+function tellOtherWork(number: number): Day {
+  const { below, oneIn, anyOf } = createDice(number);
+  const work = OTHER_WORK[number % OTHER_WORK.length]!;
+  const between = (earliest: number, latest: number) => earliest + below(latest - earliest);
+  const happenings: Happening[] = [];
+  const note = (minute: number, act: WorkersAct | PhonesAct | OfficesAct) =>
+    happenings.push({ at: clockTime(minute), ...act });
+  const stay = (site: Site, came: number, left: number) => {
+    note(came, { do: 'come', to: site });
+    note(left, { do: 'go' });
+  };
+
+  const seen = ['automatic', 'noticedAtKiosk', 'byHand'] as const;
+  const kind: Kind = work === 'forTwelveHours' ? anyOf(['atKiosk', 'noticedAtKiosk']) : anyOf(seen);
+  const site: Site = WORKERS[kind].site;
+  const plan: PlannedStay[] = [];
+  if (work === 'atSites') {
+    const other: Site = 'titan';
+    const sites = anyOf([
+      [site, other],
+      [other, site],
+      [site, other, site],
+    ] as const);
+    plan.push(...sites.map((one, place) => ({ site: one, ...STAYS[place]! })));
+    // In any order: nobody looks before the hours of a site at which he was to be later.
+    const visited = oneIn(2) ? sites : sites.toReversed();
+    for (const [place, one] of visited.entries()) {
+      const { from, until } = STAYS[place]!;
+      stay(one, between(from + 1, from + 15), between(until - 20, until));
+    }
+  } else if (work === 'inTwoShifts') {
+    plan.push({ site, from: 10 * 60, until: 14 * 60 }, { site, from: 18 * 60, until: 23 * 60 });
+    for (const { from, until } of plan) stay(site, between(from - 15, from + 10), between(until - 15, until + 20));
+  } else {
+    const from = anyOf([6, 18]) * 60;
+    plan.push({ site, from, until: from + 12 * 60 });
+    // His relief is late.
+    stay(site, between(from - 15, from), between(from + 12 * 60, from + 12 * 60 + 50));
+  }
+
+  const [from, until] = [plan[0]!.from, plan.at(-1)!.until];
+  for (let looks = 1 + below(3); looks > 0; looks -= 1) note(between(from, until), { do: 'look' });
+  for (let ends = below(3); ends > 0; ends -= 1) note(between(from, until), { do: 'endApplication' });
+  if (oneIn(3)) {
+    const lost = between(from - 30, until);
+    note(lost, { do: 'loseSignal' });
+    note(lost + between(20, 200), { do: 'findSignal' });
+  }
+  if (oneIn(4)) note(between(from, until), { do: 'correctArrival', byMinutes: anyOf([-30, -15, 15, 30]) });
+  const decision = anyOf(['adopt_phone', 'keep_official'] as const);
+  return { kind, shift: { dayKey: '2026-06-16', from, until }, happenings: inOrder(happenings), decision, plan };
 }
 
 const PLANS = ['leave', 'leaveTakenBack', 'leaveAtNoon', 'cancelledBefore', 'cancelledAtTen', 'freeSaturday'] as const;

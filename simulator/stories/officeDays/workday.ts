@@ -10,8 +10,8 @@ import type { HeldTime } from '../../testing/heldTime';
 import { phone } from '../../testing/phone';
 import { loadForSecondPhone } from '../../testing/secondPhone';
 import { allowEverything, standOn } from '../../testing/workersPhone';
-import type { Day, Happening, Kind, Site } from './day';
-import { clockTime, WORKERS } from './day';
+import type { Day, Happening, Kind, PlannedStay, Site } from './day';
+import { clockTime, DAY_MINUTES, WORKERS } from './day';
 import {
   doScreensDisagree,
   findDifferences,
@@ -75,6 +75,7 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
       db.patch('companies', DEMONSTRATION.company, { lunchReturnGraceMinutes: day.lunchBreak });
       for (const { _id } of db.all('timeEntries')) db.remove('timeEntries', _id);
     });
+    if (day.plan) publishPlan(backend, day.plan, WORKERS[day.kind].name);
     if (day.hasWorkedBefore) new Office(backend, day, progress.truth, time.now).bookShiftBefore();
   }
   const { beginWithRestingTimers } = await import('./background');
@@ -86,6 +87,20 @@ export async function startWorkday(day: Day, time: HeldTime, progress: Progress)
   if (isFirst) await workday.begin();
   else application.leave();
   return workday;
+}
+
+/** Each day alike, and nothing else. */
+function publishPlan(backend: Backend, plan: PlannedStay[], name: keyof typeof DEMONSTRATION.workers): void {
+  const { company: companyId, sites, workers } = DEMONSTRATION;
+  const workerId = workers[name];
+  backend.change((db) => {
+    for (const { _id } of db.all('assignments', (one) => one.workerId === workerId)) db.remove('assignments', _id);
+    for (const { site, from, until } of plan) {
+      const [startTime, endTime] = [from, until].map((minute) => clockTime(minute % DAY_MINUTES)) as [string, string];
+      const weekdays = [0, 1, 2, 3, 4, 5, 6];
+      db.insert('assignments', { companyId, workerId, projectId: sites[site], weekdays, startTime, endTime });
+    }
+  });
 }
 
 function startKiosk({ controls }: Backend, site: Site): Promise<Kiosk> {
@@ -192,6 +207,9 @@ class Workday {
     if (this.isUndisputed()) {
       progress.differences.push(...findNeedlessReviews(office), ...findInexactHours(progress.truth, office));
     }
+    // A kiosk's PIN is proof of both ends, and his plan of the hours between them.
+    const isExplained = day.plan && day.kind === 'atKiosk' && isLeftAlone(progress.truth, office);
+    if (isExplained && office.hasUnpaidHours()) progress.differences.push('a person is asked for nothing');
     progress.differences.push(...findWrongReport(progress.truth, office));
     await this.look('in the evening', true);
     if (!office.decide(day.decision)) return;
@@ -311,7 +329,7 @@ class Workday {
       last.left = null;
       return;
     }
-    const by = await this.letHimselfBeRecorded(passesKiosk);
+    const by = await this.letHimselfBeRecorded(site, passesKiosk);
     progress.truth.stays.push({ site, came: [began, time.now()], left: null, by });
   }
 
@@ -320,13 +338,19 @@ class Workday {
     return !hasToWork(this.progress.truth, workDayOf(this.day.shift));
   }
 
-  private async letHimselfBeRecorded(passesKiosk: boolean): Promise<Stay['by']> {
-    const { application, kiosk, progress, time } = this;
+  /** The one at the gate of that site. */
+  private kioskAt(site: Site): Kiosk | null {
+    return site === WORKERS[this.day.kind].site ? this.kiosk : null;
+  }
+
+  private async letHimselfBeRecorded(site: Site, passesKiosk: boolean): Promise<Stay['by']> {
+    const { application, progress, time } = this;
+    const kiosk = this.kioskAt(site);
     const isSeen = !progress.isLeftToHimself && !this.isOff();
     if (passesKiosk && isSeen) return 'core';
     if (kiosk && (await this.typePin(true))) return 'kiosk';
     if (!kiosk && this.day.kind !== 'byHand' && isSeen) return 'core';
-    if (!kiosk && (await this.tap(true)))
+    if (!kiosk && (await this.tap(true, site)))
       return this.day.kind !== 'byHand' && !progress.isLeftToHimself ? 'core' : 'hand';
     // Without published hours phone and kiosk send him to the office.
     const isBooked = this.office.act({ do: 'bookArrival', minutesAgo: 0 });
@@ -340,7 +364,7 @@ class Workday {
     const { day, progress, time } = this;
     const stay = progress.truth.stays.at(-1);
     if (!stay || stay.left) return;
-    const isByKiosk = this.kiosk !== null && (stay.by === 'kiosk' || stay.by === 'core');
+    const isByKiosk = this.kioskAt(stay.site) !== null && (stay.by === 'kiosk' || stay.by === 'core');
     stay.leftUnwatched = this.isToldToEndIt() || (isByKiosk && (progress.isLeftToHimself || day.kind === 'atKiosk'));
     if (isByKiosk && !(passesKiosk && !progress.isLeftToHimself)) stay.isLeftByKiosk = await this.typePin(false);
     else if (!isByKiosk && (stay.by !== 'core' || stay.leftUnwatched)) await this.tap(false);
@@ -455,7 +479,7 @@ class Workday {
   }
 
   /** He taps as long as the phone does not show what he did. Answers whether it does in the end. */
-  private async tap(isIn: boolean): Promise<boolean> {
+  private async tap(isIn: boolean, site: Site = WORKERS[this.day.kind].site): Promise<boolean> {
     const { application, time } = this;
     const isShown = () => application.says().isAtWork.attendance === isIn;
     await this.open();
@@ -465,9 +489,7 @@ class Workday {
       return false;
     }
     for (let tries = 0; tries < MOST_TRIES && !isShown(); tries += 1) {
-      await time.until(
-        isIn ? application.checkIn(DEMONSTRATION.sites[WORKERS[this.day.kind].site]) : application.checkOut(),
-      );
+      await time.until(isIn ? application.checkIn(DEMONSTRATION.sites[site]) : application.checkOut());
       await time.pass(MINUTE);
     }
     application.leave();
