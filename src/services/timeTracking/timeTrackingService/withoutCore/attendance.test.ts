@@ -167,7 +167,10 @@ test('a visit that was forgotten over night is left to the office, and the next 
   await checkIn();
   now += 24 * HOUR;
   expect(await checkIn()).toMatchObject({ errorCode: 'already_checked_in' });
-  expect(await service.checkOut()).toMatchObject({ success: false, error: expect.stringContaining('Biroul') });
+  expect(await service.checkOut()).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Firma completează'),
+  });
   expect(await checkIn()).toMatchObject({ success: true });
   now += 16 * HOUR;
   expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 16 });
@@ -191,7 +194,10 @@ test('a visit that began under a clock a day ahead is left to the office once th
   now += 24 * HOUR;
   await checkIn();
   now -= 20 * HOUR;
-  expect(await service.checkOut()).toMatchObject({ success: false, error: expect.stringContaining('Biroul') });
+  expect(await service.checkOut()).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Firma completează'),
+  });
   expect(await checkIn()).toMatchObject({ success: true });
   now += 4 * HOUR;
   expect(await service.checkOut()).toMatchObject({ success: true, hoursWorked: 4 });
