@@ -27,8 +27,8 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
         <Heading text={copy('Prezenți la acest chioșc')} />
         {sessions.length === 0 && <CopyText style={type.muted}>Nimeni nu este pontat la acest chioșc</CopyText>}
         {sessions.map(({ workerId, workerName, checkInTime, clockOffsetMs }) => (
-          <View key={workerId} style={layout.row}>
-            <FontScaleText style={[type.body, layout.grow]}>{workerName}</FontScaleText>
+          <View key={workerId} style={[layout.row, styles.row]}>
+            <FontScaleText style={[type.body, styles.name]}>{workerName}</FontScaleText>
             <FontScaleText style={type.small}>
               {tellTime(asClockStandsNow(checkInTime, clockOffsetMs), today, SINCE)}
             </FontScaleText>
@@ -41,9 +41,9 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
         <Heading text={copy('Activitate recentă')} />
         {activity.length === 0 && <CopyText style={type.muted}>Nicio activitate</CopyText>}
         {activity.map(({ timestamp, clockOffsetMs, workerId, workerName, action }) => (
-          <View key={`${timestamp}:${workerId}:${action}`} style={layout.row}>
+          <View key={`${timestamp}:${workerId}:${action}`} style={[layout.row, styles.row]}>
             <View style={[styles.dot, { backgroundColor: ACTIONS[action].tone.base }]} />
-            <View style={layout.grow}>
+            <View style={styles.name}>
               <FontScaleText style={type.body}>{workerName}</FontScaleText>
               <CopyText style={type.small}>{ACTIONS[action].label}</CopyText>
             </View>
@@ -57,4 +57,9 @@ export function InformationPanel({ sessions, activity }: Pick<KioskView, 'sessio
   );
 }
 
-const styles = StyleSheet.create({ dot: { width: 10, height: 10, borderRadius: 5 } });
+const styles = StyleSheet.create({
+  /** Where large letters leave the name less, the time goes below. */
+  row: { flexWrap: 'wrap', rowGap: 0 },
+  name: { flexGrow: 1, flexShrink: 1, flexBasis: 120 },
+  dot: { width: 10, height: 10, borderRadius: 5 },
+});
