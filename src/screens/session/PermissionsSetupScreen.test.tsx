@@ -1,8 +1,10 @@
 import { phone } from '@simulator/testing/phone';
-import { screen, waitFor } from '@testing-library/react-native';
+import { act, screen, waitFor } from '@testing-library/react-native';
 import { showSignedIn } from '@/components/testing';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import * as evidence from '@/services/evidence/criticalAttendanceEvidence';
 import { PERMISSION_DESCRIPTIONS } from '@/services/workerSession/permissionState';
+import { useAuthStore } from '@/store/authStore';
 import { PermissionsSetupScreen } from './PermissionsSetupScreen';
 
 let mockPhone: object;
@@ -25,17 +27,21 @@ test.each([
 });
 
 test.each([
-  ['denied', 1],
-  ['granted', 0],
-])('whoever puts the phone away with permissions %s has %i reminders, until he is back', async (status, reminders) => {
+  ['with permissions denied', 'denied', {}, 1],
+  ['with permissions granted', 'granted', {}, 0],
+  ['and may be clocked in only by others', 'denied', { mode: 'manual', canSelfClock: false }, 0],
+])('whoever puts the phone away %s has his reminders, until he is back', async (_, status, config, reminders) => {
+  const settings = { ...pontajModeService.getConfig(), ...config, runtimeConfigHydration: 'resolved' } as const;
+  jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(settings as never);
+  useAuthStore.setState({ trackingConsentAccepted: true });
   phone.permissions.set('notifications', 'granted');
   phone.application.setState('active');
   const permissions = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, status]));
   mockPhone = { permissions, criticalGranted: status === 'granted', isLoading: false, verificationFailed: false };
   await showSignedIn(<PermissionsSetupScreen />);
   const planned = () => phone.notifications.state().scheduled.map(({ content }) => content.title);
-  phone.application.setState('background');
-  await waitFor(() => expect(planned()).toEqual(Array(reminders).fill('Orvanta are nevoie de tine')));
+  await act(async () => phone.application.setState('background'));
+  expect(planned()).toEqual(Array(reminders).fill('Orvanta are nevoie de tine'));
   phone.application.setState('active');
   await waitFor(() => expect(planned()).toEqual([]));
 });

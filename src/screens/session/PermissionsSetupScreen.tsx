@@ -14,6 +14,7 @@ import { FontScaleText } from '@/components/text';
 import { useAttendanceStart } from '@/hooks/useAttendanceStart';
 import { usePermissions } from '@/hooks/usePermissions';
 import { useMobileCopy } from '@/i18n';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { isGuideSeen } from '@/services/workerSession/guideSeen';
 import { isEndToEndAutomationEnabled } from '@/services/workerSession/permissionState';
 import { consentOwner, isSameOwner, useAuthStore } from '@/store/authStore';
@@ -63,7 +64,7 @@ function PermissionsSetupScreenContent() {
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
   const attendanceStart = useAttendanceStart();
-  useSetupReminder(!isLoading && !criticalGranted && attendanceStart !== 'by_hand');
+  useSetupReminder(!isLoading && !criticalGranted && !checksInByHand());
   const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {
