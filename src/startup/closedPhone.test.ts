@@ -185,7 +185,7 @@ describe('before his shift', () => {
   const told = () =>
     pocket.phone.notifications
       .state()
-      .shown.filter(({ content }) => /^(Azi|Mâine)/.test(content.title))
+      .shown.filter(({ content }) => /lucrezi/i.test(content.title))
       .map(({ content }) => `${content.title}: ${content.body}`);
   const passUntilEvening = async () => {
     const { now } = pocket.phone.time;
@@ -198,10 +198,10 @@ describe('before his shift', () => {
     takeOffSites();
     rules().publishShift({ workerId, projectId: titan, weekdays: WEEK, startTime: '09:00', endTime: '17:00' });
     await passUntilEvening();
-    expect(told()).toEqual([expect.stringContaining('Mâine la 09:00 la Reabilitare școală Titan')]);
+    expect(told()).toContainEqual(expect.stringContaining('Mâine la 09:00 la Reabilitare școală Titan'));
   });
 
-  test('whose leave is entered after he has read that he works reads that he does not, and the contrary once it is taken back', async () => {
+  test('who has read that he works reads what the office makes of it: leave, none after all, and a check-in by hand', async () => {
     await begin(({ controls }) =>
       controls.publishShift({ workerId, projectId: aviatiei, weekdays: WEEK, startTime: '08:00', endTime: '17:00' }),
     );
@@ -210,10 +210,17 @@ describe('before his shift', () => {
     const dayKey = addDaysToKey(toRomaniaDateKey(pocket.phone.time.now()), 1);
     const { _id: absenceId } = rules().giveLeaveDay({ workerId, dayKey });
     await pass(HOUR);
-    expect(told()).toEqual([expect.stringMatching(/^Mâine nu lucrezi/)]);
+    expect(told()).toEqual([expect.stringMatching(/^Nu lucrezi/)]);
     rules().decideLeave({ absenceId, status: 'rejected', reason: 'Se toarnă betonul' });
     await pass(HOUR);
-    expect(told()).toEqual([expect.stringMatching(/^Mâine lucrezi/)]);
+    expect(told()).toEqual([expect.stringMatching(/^Lucrezi.* Telefonul te pontează singur/)]);
+    rules().setAttendanceRules({ workerId, attendanceMode: 'manual' });
+    await pass(HOUR);
+    expect(told()).toEqual([expect.stringMatching(/^Lucrezi.* Pontează-te/)]);
+    const heard = pocket.phone.notifications.heard().length;
+    await pocket.phone.application.kill();
+    await pass(HOUR);
+    expect(pocket.phone.notifications.heard()).toHaveLength(heard);
   });
 
   test('whose shift is cancelled in the morning reads that he need not come', async () => {
@@ -222,13 +229,13 @@ describe('before his shift', () => {
     await begin((backend) => publish(backend, '05:00'));
     publish(pocket.backend, '09:00');
     await pass(HOUR);
-    expect(told()).toEqual([]);
+    expect(told()).toEqual([expect.stringMatching(/^Lucrezi.* 09:00/)]);
     const shift = rules()
       .listShifts({ workerId })
       .find(({ projectId }) => projectId === aviatiei);
     rules().cancelShift({ shiftId: shift!._id, dayKey: toRomaniaDateKey(pocket.phone.time.now()) });
     await pass(HOUR);
-    expect(told()).toEqual([expect.stringMatching(/^Azi nu lucrezi/)]);
+    expect(told()).toEqual([expect.stringMatching(/^Nu lucrezi/)]);
   });
 
   test('nobody who has left the firm reads that he works', async () => {

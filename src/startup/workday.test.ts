@@ -43,9 +43,10 @@ test.each([
   pocket.leave();
   await press();
   await pass(120);
-  expect(heard()).toEqual([...told, '19:00 Mâine lucrezi']);
+  const ofLaterShift = expect.stringMatching(/^15:\d\d Lucrezi /);
+  expect(heard()).toEqual([ofLaterShift, ...told, '19:00 Mâine lucrezi']);
   const { shown, scheduled } = pocket.phone.notifications.state();
-  expect(shown).toHaveLength(1);
+  expect(shown).toHaveLength(2);
   // Whoever has left is awaited again.
   const isAwaited = scheduled.some(({ content }) => content.title === 'Programul a început');
   expect(isAwaited).toBe(attendanceMode === 'scheduled_auto');

@@ -25,6 +25,8 @@ const FIRST_DAY_WITH_LUNCH = 20_001;
 const FIRST_DAY_OR_NIGHT = 100_001;
 /** And from this one on it is told from the evening before, and the office changes whether he works at all. */
 const FIRST_DAY_OF_PLANS = 200_001;
+/** From this one on it changes a plan twice in an evening. */
+const FIRST_DAY_OF_TWO_PLANS = 300_001;
 /** And from this one on as many work otherwise: at several sites, in two shifts, for twelve hours. */
 const FIRST_DAY_OF_OTHER_WORK = 400_001;
 export type Kind = (typeof KINDS)[number];
@@ -349,10 +351,24 @@ function tellOtherWork(number: number): Day {
 
 const PLANS = ['leave', 'leaveTakenBack', 'leaveAtNoon', 'cancelledBefore', 'cancelledAtTen', 'freeSaturday'] as const;
 
+/** Of an evening. He reads each before the next comes. */
+function changesOfMind({ from, until }: Pick<Shift, 'from' | 'until'>): [OfficesAct, OfficesAct][] {
+  const publish = (later: number): OfficesAct => {
+    const [begins, ends] = [from, until].map((minute) => clockTime((minute + later) % DAY_MINUTES)) as [string, string];
+    return { do: 'publishHours', from: begins, until: ends };
+  };
+  return [
+    [{ do: 'takeOffSite' }, publish(0)],
+    [{ do: 'cancelShift' }, publish(0)],
+    [publish(60), { do: 'cancelShift' }],
+  ];
+}
+
 function tellPlanned(number: number): Day {
   const { below, oneIn, anyOf } = createDice(number);
   const kind = KINDS[number % KINDS.length]!;
-  const plan = anyOf(PLANS);
+  const changesTwice = number >= FIRST_DAY_OF_TWO_PLANS && number < FIRST_DAY_OF_OTHER_WORK;
+  const plan = changesTwice ? 'changedTwice' : anyOf(PLANS);
   const isNight = number % 2 === 0;
   const { site } = WORKERS[kind];
   const [from, until] = isNight
@@ -369,10 +385,16 @@ function tellPlanned(number: number): Day {
   if (plan === 'leave' || plan === 'leaveTakenBack') note(before, { do: 'giveLeaveDay' });
   if (plan === 'leaveTakenBack') note(between(before + 5, 21 * 60 + 40), { do: 'takeBackLeave' });
   if (plan === 'cancelledBefore') note(before, { do: 'cancelShift' });
+  const [first, second] = changesTwice ? anyOf(changesOfMind({ from, until })) : [];
+  if (first && second) {
+    note(before, first);
+    note(before + 3, { do: 'look' });
+    note(between(before + 6, 21 * 60 + 40), second);
+  }
   if (plan === 'leaveAtNoon') note(meanwhile, { do: 'giveLeaveDay' });
   if (plan === 'cancelledAtTen') note(meanwhile, { do: 'cancelShift' });
 
-  const isOff = plan === 'leave' || plan === 'cancelledBefore';
+  const isOff = plan === 'leave' || plan === 'cancelledBefore' || second?.do === 'cancelShift';
   const does = isOff ? anyOf(['comes', 'fetchesTools', 'staysAway'] as const) : 'comes';
   if (does === 'fetchesTools') note(between(from + 60, until - 60), { do: 'fetchTools' });
   if (does === 'comes') {

@@ -1,5 +1,5 @@
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
-import { formatWorkerTime } from '@/utils/workerDate';
+import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import type { Entry, Office } from './office';
 import type { Says } from './says';
 import { hasToBeShownAtWork, hasToWork, isAtWork, lastOrder, MINUTE, shouldCount, type Truth, workedBy } from './truth';
@@ -75,21 +75,15 @@ export function findWrongCount(truth: Truth, office: Office, says: Says, isOnlin
   return [`told ${today.home} minutes while he works, and it is ${Math.round(least / MINUTE)} at the least`];
 }
 
-interface Notice {
-  title: string;
-  /** When it came, or will come. */
-  at: number;
+/** Of which day a notice says that he works, or does not, once it has come. */
+function dayToldBy(title: string, at: number): string | undefined {
+  const days = [0, 1].map((later) => addDaysToKey(toRomaniaDateKey(at), later));
+  const isNamed = (day: string) => title.endsWith(`ucrezi ${formatRomaniaDay(day, { weekday: 'long' }, 'ro-RO')}`);
+  return days[['Programul a început', 'Mâine lucrezi'].indexOf(title)] ?? days.find(isNamed);
 }
 
-/** What some notices say: so many days later he works, or does not. */
-const TOLD: Record<string, { days: number; works: boolean }> = {
-  'Programul a început': { days: 0, works: true },
-  'Mâine lucrezi': { days: 1, works: true },
-  'Mâine nu lucrezi': { days: 1, works: false },
-};
-
 /** Nobody is told to work on a day on which he does not, or to stay at home when he does. */
-export function findWrongPlans(truth: Truth, now: number, says: Says, notices: readonly Notice[]): string[] {
+export function findWrongPlans(truth: Truth, now: number, says: Says, notices: { title: string; at: number }[]) {
   const [today, tomorrow] = [0, 1].map((days) => addDaysToKey(toRomaniaDateKey(now), days)) as [string, string];
   const wrong: string[] = [];
   if (says.worksTomorrow !== hasToWork(truth, tomorrow)) wrong.push(`home says the wrong thing of ${tomorrow}`);
@@ -97,9 +91,8 @@ export function findWrongPlans(truth: Truth, now: number, says: Says, notices: r
   const isExpected = hasToWork(truth, today) || truth.stays.length > 0;
   if (says.isAwaited && !isExpected) wrong.push('told to come to work');
   for (const { title, at } of notices) {
-    const told = TOLD[title];
-    const day = told && addDaysToKey(toRomaniaDateKey(at), told.days);
-    if (day && hasToWork(truth, day) !== told.works) wrong.push(`"${title}" of ${day}`);
+    const day = dayToldBy(title, at);
+    if (day && hasToWork(truth, day) === title.startsWith('Nu')) wrong.push(`"${title}" of ${day}`);
   }
   return wrong;
 }

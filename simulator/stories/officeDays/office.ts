@@ -397,6 +397,7 @@ export class Office {
         const otherSite = site === 'aviatiei' ? 'titan' : 'aviatiei';
         const projectId = sites[act.isElsewhere ? otherSite : site];
         controls.publishShift({ workerId, projectId, weekdays, startTime: act.from, endTime: act.until });
+        if (this.day.hasWorkedBefore) this.truth.daysOff = [];
         return true;
       }
       case 'takeOffSite':
@@ -404,6 +405,7 @@ export class Office {
           if (weekdays.length > 0) controls.withdrawShift({ shiftId });
           controls.withdrawShift({ shiftId });
         }
+        if (this.day.hasWorkedBefore) this.truth.daysOff.push(workDay, addDaysToKey(workDay, 1));
         return true;
       case 'takeOutOfFirm':
       case 'takeBackIntoFirm':

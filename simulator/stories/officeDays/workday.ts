@@ -190,6 +190,7 @@ class Workday {
       default:
         if (!this.office.act(happening)) console.log('There is nothing to do it to');
         if (LEAVING_HIM_TO_HIMSELF.has(happening.do)) this.progress.isLeftToHimself = true;
+        if (happening.do === 'publishHours' && this.day.hasWorkedBefore) this.progress.isLeftToHimself = false;
         if (happening.do === 'takeOutOfFirm') this.progress.hasToStayAway = true;
         if (happening.do === 'takeBackIntoFirm') this.progress.hasToStayAway = false;
     }

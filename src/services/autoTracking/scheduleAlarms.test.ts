@@ -1,10 +1,16 @@
 import { phone } from '@simulator/testing/phone';
 import { keyValue } from '#platform/keyValue';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { clearTray, signInAs } from '@/services/notifications/testing';
+import { tidyTray } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
-import type { WorkerSchedule } from '@/utils/workerSchedule';
+import { officeTime } from '@/utils/time';
+import type { ScheduleShift, WorkerSchedule } from '@/utils/workerSchedule';
 import {
+  followPlan,
   planScheduleAlarms,
   renewPlannedNotices,
   SCHEDULE_ALARMS_TOGGLE_KEY,
@@ -98,4 +104,102 @@ test('what is right stays, what has changed is replaced, and without a worker no
   await syncScheduleAlarms(later);
   await syncScheduleAlarms(null);
   expect(scheduled()).toMatchObject([other]);
+});
+
+describe('what the office changes before a shift', () => {
+  // Tuesday.
+  const DAY = '2026-06-16';
+  const EVENING = '2026-06-15 21:30';
+  const shift = (startTime: string, endTime: string, projectName = 'Bloc A'): ScheduleShift => {
+    return { projectId: projectName, assignmentId: startTime, projectName, startTime, endTime };
+  };
+  const MORNING = shift('08:00', '12:00');
+  const AFTERNOON = shift('14:00', '18:00', 'Bloc B');
+  const planned = (...shifts: ScheduleShift[]): WorkerSchedule => {
+    const days = ['2026-06-15', DAY, '2026-06-17'].map((dayKey) => {
+      const isWorking = dayKey === DAY && shifts.length > 0;
+      return { dayKey, status: isWorking ? 'scheduled' : 'off', shifts: isWorking ? shifts : [] };
+    });
+    const coverage = { fromDayKey: '2026-06-15', throughDayKey: '2026-06-17' };
+    return { datedPlan: { version: 1, coverage: 'complete', ...coverage, days } };
+  };
+  const office = jest.spyOn(officeTime, 'now');
+  const settings = jest.spyOn(pontajModeService, 'getConfig');
+  const setMode = (mode: string) => settings.mockReturnValue({ mode, runtimeConfigHydration: 'resolved' } as never);
+  const setTime = (time: string) => {
+    const [day, hours, minutes] = time.split(/[ :]/) as [string, string, string];
+    office.mockReturnValue(romaniaWallTimeToInstant(day, Number(hours), Number(minutes)) as never);
+  };
+  const follow = (schedule: WorkerSchedule | null) => followPlan({ status: 'ok', schedule } as never, captureSession());
+  const told = () => phone.notifications.state().shown.map(({ content }) => `${content.title}. ${content.body}`);
+
+  beforeEach(async () => {
+    phone.permissions.set('notifications', 'granted');
+    phone.application.setState('background');
+    signInAs({ companyId: 'c1', workerId: `w${Math.random()}` });
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    setMode('full_auto');
+    await clearTray();
+  });
+  afterAll(() => jest.restoreAllMocks());
+
+  const ALONE = 'Telefonul te pontează singur când ajungi.';
+  const FREE = 'Nu lucrezi marți. Firma ți-a schimbat programul. Ești liber.';
+  test.each<[string, string, (WorkerSchedule | null)[], string[]]>([
+    ['is cancelled', EVENING, [planned(MORNING), planned()], [FREE]],
+    [
+      'is cancelled and given back',
+      EVENING,
+      [planned(MORNING), planned(), planned(MORNING)],
+      [`Lucrezi marți. 08:00–12:00 la Bloc A. ${ALONE}`],
+    ],
+    ['goes with his last site', EVENING, [planned(MORNING), null], [FREE]],
+    [
+      'goes with his last site, and another one comes',
+      EVENING,
+      [planned(MORNING), null, planned(AFTERNOON)],
+      [`Lucrezi marți. 14:00–18:00 la Bloc B. ${ALONE}`],
+    ],
+    [
+      'is the second of a day',
+      EVENING,
+      [planned(MORNING, AFTERNOON), planned(MORNING)],
+      [`Lucrezi marți. 08:00–12:00 la Bloc A. ${ALONE}`],
+    ],
+    [
+      'is the second of a day that has begun',
+      `${DAY} 09:00`,
+      [planned(MORNING, AFTERNOON), planned(MORNING)],
+      [`Lucrezi marți. 08:00–12:00 la Bloc A. ${ALONE}`],
+    ],
+    ['has begun', `${DAY} 09:00`, [planned(MORNING), planned()], []],
+    ['is told for the first time', EVENING, [planned(MORNING)], []],
+    ['is told in the evening', '2026-06-15 18:59', [planned(MORNING), planned()], []],
+    ['stays as it is', EVENING, [planned(MORNING), { ...planned(MORNING), projectName: 'Alta' }], []],
+  ])('reaches him until that day is over when it %s', async (_, time, plans, expected) => {
+    setTime(time);
+    for (const plan of plans) await follow(plan);
+    await tidyTray();
+    expect(told()).toEqual(expected);
+    setTime(`${DAY} 23:59`);
+    await tidyTray();
+    expect(told()).toEqual(expected);
+    setTime('2026-06-17 00:01');
+    await tidyTray();
+    expect(told()).toEqual([]);
+  });
+
+  test('reaches him also where it is how he is clocked in, unless he has chosen that himself', async () => {
+    setTime(EVENING);
+    await follow(planned(MORNING));
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    await renewPlannedNotices();
+    await follow(planned(MORNING));
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    await follow(planned(MORNING));
+    expect(told()).toEqual([]);
+    setMode('manual');
+    await follow(planned(MORNING));
+    expect(told()).toEqual(['Lucrezi marți. 08:00–12:00 la Bloc A. Pontează-te când ajungi.']);
+  });
 });

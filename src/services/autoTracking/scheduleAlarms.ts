@@ -9,15 +9,16 @@ import { runOnceMoreWhenAsked } from '@/utils/async';
 import { applyNoticePlan, getNotifications } from '@/utils/notifications';
 import { romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime, whenPhoneShows } from '@/utils/time';
-import { formatWorkerTime } from '@/utils/workerDate';
+import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import {
   addScheduleDays,
   getDatedScheduleDay,
+  listShiftsOfDate,
   type ResolvedScheduleDay,
   resolveScheduleForDate,
   type WorkerSchedule,
 } from '@/utils/workerSchedule';
-import { scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
+import { type AutomationSchedule, scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
 
@@ -38,10 +39,21 @@ const DAYS_AHEAD = 14;
 const EVENING_HOUR = 19;
 
 /** Who has to check in by hand must not read that the phone does it. */
-function tellShift({ startTime, siteName }: ResolvedScheduleDay, startsAlone: boolean, when = 'Mâine') {
+const adviceFor = (isAlone: boolean) => `${isAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`;
+
+function tellShift({ startTime, siteName }: ResolvedScheduleDay, startsAlone: boolean) {
   const place = [startTime, siteName].map((part) => (part ? ` la ${part}` : '')).join('');
-  const advice = `${startsAlone ? 'Telefonul te pontează singur' : 'Pontează-te'} când ajungi.`;
-  return { title: `${when} lucrezi`, body: `${when}${place}. ${advice}` };
+  return { title: 'Mâine lucrezi', body: `Mâine${place}. ${adviceFor(startsAlone)}` };
+}
+
+/** It may be read on that day, too. */
+function tellDay(day: string, shifts: ResolvedScheduleDay[], startsAlone: boolean) {
+  const when = formatRomaniaDay(day, { weekday: 'long' }, 'ro-RO');
+  if (shifts.length === 0) return { title: `Nu lucrezi ${when}`, body: 'Firma ți-a schimbat programul. Ești liber.' };
+  const places = shifts.map(({ startTime, endTime, siteName }) =>
+    [startTime, endTime && `–${endTime}`, siteName && ` la ${siteName}`].join(''),
+  );
+  return { title: `Lucrezi ${when}`, body: `${places.join(', ')}. ${adviceFor(startsAlone)}` };
 }
 
 /** The evenings before the next working days, with what the worker is told then. */
@@ -85,9 +97,8 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
-/** Who has to check in by hand must not read that the phone does it. */
-const startsAloneNow = () =>
-  resolveAttendanceStart(pontajModeService.getConfig(), useAuthStore.getState().trackingConsentAccepted) === 'alone';
+const startsAloneNow = (isAccepted = useAuthStore.getState().trackingConsentAccepted) =>
+  resolveAttendanceStart(pontajModeService.getConfig(), isAccepted) === 'alone';
 
 /** What was planned for the last worker goes with him. */
 export async function forgetPlan(): Promise<void> {
@@ -103,35 +114,24 @@ export async function renewPlannedNotices(): Promise<void> {
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
-/**
- * The evening before he has heard of his shift. What the office changes from then until it begins takes the place of that,
- * as often as it does.
- */
-async function correctAlarms(before: MaybeSchedule, after: MaybeSchedule): Promise<void> {
-  if (!before || !(await areAlarmsOn())) return;
+/** From the evening before he knows of a day's shifts. What he would read anew of those still to come takes its place. */
+async function correctAlarms(told: AutomationSchedule | null, planned: AutomationSchedule | null): Promise<void> {
+  if (!(await areAlarmsOn())) return;
   const now = officeTime.now();
   const today = toRomaniaDateKey(now);
   const time = formatWorkerTime(now, undefined, 'ro-RO');
-  // As the phone keeps it.
-  const plans = [before, after && toAutomationSchedule(after, undefined)];
-  for (const [when, day] of [
-    ['Azi', today],
-    ['Mâine', addScheduleDays(today, 1)],
-  ] as const) {
+  for (const day of [today, addScheduleDays(today, 1)]) {
     if (now < romaniaWallTimeToInstant(addScheduleDays(day, -1), EVENING_HOUR)) continue;
-    if (plans.some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) continue;
-    const [told, planned] = plans.map((plan) => resolveScheduleForDate(plan, day, now));
-    if (told?.projectId === planned?.projectId && told?.startTime === planned?.startTime) continue;
-    const { startTime } = told ?? planned!;
-    if (`${day} ${startTime ?? ''}` <= `${today} ${time}`) continue;
-    const shift = resolveScheduleForDate(after, day, now);
-    await postNotice('schedule_change', {
-      identifier: `${ID_PREFIX}${day}`,
-      data: { day: today },
-      ...(shift
-        ? tellShift(shift, startsAloneNow(), when)
-        : { title: `${when} nu lucrezi`, body: `Firma ți-a schimbat programul. ${when} ești liber.` }),
-    });
+    if ([told, planned].some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) continue;
+    const [before, after] = [told, planned].map((plan) =>
+      listShiftsOfDate(plan, day, now)
+        .filter(({ startTime }) => day > today || (startTime ?? '') > time)
+        .map((shift) => tellShift(shift, plan?.startsAlone === true).body)
+        .join(),
+    );
+    if (before === after) continue;
+    const notice = tellDay(day, listShiftsOfDate(planned, day, now), startsAloneNow());
+    await postNotice('schedule_change', { identifier: `${ID_PREFIX}${day}`, data: { day }, ...notice });
   }
 }
 
@@ -145,9 +145,12 @@ export async function followPlan(
   if (!session.isCurrent()) return true;
   // Not said yet: what is planned stays.
   if (schedule === undefined) return scheduleTimerService.scheduleBackgroundNotifications();
-  const before = await scheduleTimerService.knownSchedule();
+  const told = await scheduleTimerService.knownSchedule();
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
-  await correctAlarms(before, schedule);
-  return scheduleTimerService.keepPlan(schedule ? toAutomationSchedule(schedule, config?.scheduleTolerance) : null);
+  const startsAlone = startsAloneNow(true);
+  const planned = schedule && { ...toAutomationSchedule(schedule, config?.scheduleTolerance), startsAlone };
+  // An earlier version did not keep how.
+  if (told !== undefined) await correctAlarms(told && { startsAlone, ...told }, planned);
+  return scheduleTimerService.keepPlan(planned);
 }

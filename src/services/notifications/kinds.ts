@@ -69,8 +69,8 @@ const UNTIL_HE_IS_IN: NoticeKind = {
   isTrue: async (_, { isCheckedIn }) => !(await isCheckedIn()),
   leadsTo: toAttendance,
 };
-/** It tells what has happened. */
-const OF_ITS_DAY: NoticeKind = { isTrue: ({ day }, { today }) => day === today(), leadsTo: toAttendance };
+/** It tells what has happened, or what comes. */
+const OF_ITS_DAY: NoticeKind = { isTrue: ({ day }, { today }) => String(day) >= today(), leadsTo: toAttendance };
 const WHILE_HE_IS_IN: NoticeKind = { isTrue: (_, { isCheckedIn }) => isCheckedIn(), leadsTo: toAttendance };
 /** There each item can be read whole. */
 const toFeed = opens('/notificari');

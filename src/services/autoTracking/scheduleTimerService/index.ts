@@ -129,17 +129,17 @@ export class ScheduleTimerService {
   /** What the office plans, whether somebody follows it now or not. False: it has to be told again. */
   async keepPlan(schedule: AutomationSchedule | null): Promise<boolean> {
     await this.loadState();
-    if (JSON.stringify(schedule) !== JSON.stringify(this.state.schedule ?? null)) {
-      await this.mark({ schedule: schedule ?? undefined });
+    if (JSON.stringify(schedule) !== JSON.stringify(this.state.schedule)) {
+      await this.mark({ schedule });
       if (this.tracking) void this.followPlan();
     }
     return this.tracking !== null || this.scheduleBackgroundNotifications();
   }
 
   /** As the office has planned it, whether somebody follows it now or not. */
-  async knownSchedule(): Promise<AutomationSchedule | null> {
+  async knownSchedule(): Promise<ScheduleTimerState['schedule']> {
     await this.loadState();
-    return this.state.schedule ?? null;
+    return this.state.schedule;
   }
 
   getTodaySchedule(): ScheduledShift | null {

@@ -1,6 +1,6 @@
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey, weekdayOfKey } from '@/utils/romaniaDay';
 import type { OfficeMoment } from '@/utils/time';
-import { type DatedSchedulePlan, getDatedScheduleDay, isFixedDay, type WorkerSchedule } from '@/utils/workerSchedule';
+import { getDatedScheduleDay, isFixedDay, type WorkerSchedule } from '@/utils/workerSchedule';
 
 export interface WeeklyScheduleEntry {
   /** 0 for Sunday to 6 for Saturday. */
@@ -10,35 +10,22 @@ export interface WeeklyScheduleEntry {
   isOff?: boolean;
 }
 
-/** All times are "HH:MM" in Romania; an end before the start lies on the following day. */
-export interface AutomationSchedule {
-  scheduleType?: string;
-  fixedStartTime?: string;
-  fixedEndTime?: string;
-  /** Monday to Friday when absent. */
-  fixedDays?: readonly (number | string)[];
-  weeklySchedule?: unknown;
-  projectId?: string;
-  /** Where it is present, it alone decides; null is a plan that cannot be used. */
-  datedPlan?: DatedSchedulePlan | null;
+/**
+ * All times are "HH:MM" in Romania; an end before the start lies on the following day. The days are Monday to Friday where
+ * none are named. A dated plan alone decides, also one that cannot be used.
+ */
+export interface AutomationSchedule extends WorkerSchedule {
   toleranceMinutes?: number;
+  /** As he was told: the phone clocks him in. */
+  startsAlone?: boolean;
 }
 
 const DEFAULT_TOLERANCE_MINUTES = 5;
 
-export function toAutomationSchedule(schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule {
-  const { scheduleType, fixedStartTime, fixedEndTime, fixedDays, weeklySchedule, projectId, datedPlan } = schedule;
-  return {
-    scheduleType: scheduleType ?? undefined,
-    fixedStartTime: fixedStartTime ?? undefined,
-    fixedEndTime: fixedEndTime ?? undefined,
-    fixedDays: fixedDays ?? undefined,
-    weeklySchedule: weeklySchedule ?? undefined,
-    projectId: projectId ?? undefined,
-    datedPlan,
-    toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
-  };
-}
+export const toAutomationSchedule = (schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule => ({
+  ...schedule,
+  toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
+});
 
 export interface ShiftTimes {
   startTime: string;
@@ -112,14 +99,14 @@ export function getWorkDays(schedule: AutomationSchedule): number[] {
 /** The shift that begins on a weekday of a fixed or weekly schedule. */
 export function getScheduleForDay(schedule: AutomationSchedule, weekday: number): ShiftTimes | null {
   const { scheduleType, fixedStartTime, fixedEndTime, projectId } = schedule;
-  const times: Partial<ShiftTimes> | undefined =
+  const times: { startTime?: string | null; endTime?: string | null } | undefined =
     scheduleType === 'weekly'
       ? weeklyEntries(schedule).find(({ dayOfWeek }) => dayOfWeek === weekday)
       : { startTime: fixedStartTime, endTime: fixedEndTime };
   const { startTime, endTime } = times ?? {};
   const isKnown = scheduleType === 'weekly' || scheduleType === 'fixed';
   if (!isKnown || !startTime || !endTime || startTime === endTime) return null;
-  return getWorkDays(schedule).includes(weekday) ? { startTime, endTime, projectId } : null;
+  return getWorkDays(schedule).includes(weekday) ? { startTime, endTime, projectId: projectId ?? undefined } : null;
 }
 
 /** Null when the plan gives no trustworthy answer for that day. */

@@ -18,8 +18,8 @@ export interface ScheduleTimerState extends Partial<CompleteSessionOwner> {
   scheduledShiftKey?: string;
   /** The end of duty that a scheduled check-out wrote, as opposed to the worker's own. */
   dutyStoppedAt?: number;
-  /** Holds until the server's is known again. */
-  schedule?: AutomationSchedule;
+  /** Holds until the server's is known again. Null: nothing is planned; none: nothing is known. */
+  schedule?: AutomationSchedule | null;
 }
 
 /** When his schedule has last ended a worker's duty. */

@@ -35,7 +35,7 @@ export interface Duty {
   /** The phone sees the worker leave, and ends his visit. Null until that is known. */
   isWatched: boolean | null;
   /** Where the phone ends his visit with the shift, wherever he is. */
-  schedule: AutomationSchedule | null;
+  schedule?: AutomationSchedule | null;
 }
 
 const projectOf = ({ session }: Duty) => session.projectId ?? session.siteId;
