@@ -41,6 +41,7 @@ export async function sendNow<Answer = unknown>(
   name: string,
   kind: keyof typeof singleCalls,
   run: (send: (args: BackendArguments) => Promise<Answer>) => Promise<Answer>,
+  limitMs = ANSWER_LIMIT_MS,
 ): Promise<Answer> {
   const abort = new AbortController();
   const call = async () => {
@@ -48,7 +49,7 @@ export async function sendNow<Answer = unknown>(
     return run((args) => singleCalls[kind]<Answer>(name, args, abort.signal));
   };
   try {
-    return await withTimeLimit(call(), ANSWER_LIMIT_MS, backendIsSilent);
+    return await withTimeLimit(call(), limitMs, backendIsSilent);
   } finally {
     abort.abort();
   }

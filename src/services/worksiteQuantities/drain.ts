@@ -28,6 +28,7 @@ export interface QuantityDrainResult {
 export const MISSING_PHOTO = '';
 
 const MOST_FURTHER_PASSES = 5;
+const MUTATION_LIMIT_MS = 20_000;
 
 interface Run {
   result: Promise<QuantityDrainResult>;
@@ -101,7 +102,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
       }
       await store.markRetry(row.operationKey, code, officeTime.now() + retryDelayMs(row.attemptCount));
       result.retrying += 1;
-      if (code === 'network') return { ...result, stopped: 'offline', message };
+      if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
     }
   }
   return result;
@@ -137,6 +138,8 @@ async function sendOne(scope: QuantityScope, row: QuantityEntry): Promise<void> 
       ...(note && { note }),
       ...(photoStorageIds.length > 0 && { photoStorageIds }),
     },
+    'mutation',
+    MUTATION_LIMIT_MS,
   );
   await store.markSent(operationKey, recorded);
   await letGoOfQuantityPhotos(photoUris);
@@ -148,6 +151,8 @@ async function uploadQuantityPhoto(scope: QuantityScope, projectId: string, uri:
     requireSessionOf(scope),
     'worksiteQuantitiesSession:generatePhotoUploadUrlForSession',
     { projectId },
+    'mutation',
+    MUTATION_LIMIT_MS,
   );
   requireSessionOf(scope);
   return uploadPhoto({ uploadUrl, photo: uri, mimeType: photoMimeType(uri), errorPrefix: 'quantity_photo' });

@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { backendIsSilent } from '@/services/foundation/silence';
 import { addDaysToKey } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import {
@@ -131,9 +132,14 @@ test.each<[object | string, string, string, RegExp]>([
   [{ code: 'worksite_quantity_future', message: 'Mâine.' }, 'retry', 'worksite_quantity_future', /^Mâine\.$/],
   [{ code: 'line_unknown', message: '  ' }, 'rejected', 'line_unknown', /^Cantitatea a fost refuzată/],
   ['disk full', 'retry', 'network', /^Fără semnal/],
+  ['quantity_timeout', 'retry', 'timeout', /^Fără semnal/],
 ])('the failure %j is a "%s"', (failure, kind, code, message) => {
   const error = typeof failure === 'string' ? new Error(failure) : Object.assign(new Error('x'), { data: failure });
   expect(classifyQuantityFailure(error)).toEqual({ kind, code, message: expect.stringMatching(message) });
+});
+
+test('a quantity that nobody has answered for is known by that', () => {
+  expect(classifyQuantityFailure(backendIsSilent())).toMatchObject({ kind: 'retry', code: 'timeout' });
 });
 
 test('a failed send waits twice as long each time, an hour at most', () => {

@@ -1,6 +1,7 @@
 import { crypto } from '#platform/crypto';
 import { pluralSuffix } from '@/i18n/plurals';
 import { ENDED_SESSION_CODES, readCallFailure } from '@/services/foundation/callFailure';
+import { errorText } from '@/utils/errorText';
 import { formatNumber } from '@/utils/formatters';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDateString } from '@/utils/romaniaDay';
@@ -217,6 +218,9 @@ export const CHIEFS_ONLY = 'Cantitățile din deviz le trece șeful de șantier.
 /** The day is still to come. Around midnight it soon has; one that the phone dated wrongly is the chief's to mend. */
 export const isDatedAhead = (code: string, dayKey: string) => code === DAY_TO_COME && isDayToCome(dayKey);
 
+const wasUnanswered = (error: unknown) =>
+  errorText(error) === 'quantity_timeout' || (isRecord(error) && error.code === 'ETIMEDOUT');
+
 /** What becomes of a quantity whose call failed. A refusal is for good, so everything unclear is a retry. */
 export function classifyQuantityFailure(error: unknown): QuantityFailure {
   const data = isRecord(error) && isRecord(error.data) ? error.data : {};
@@ -229,7 +233,11 @@ export function classifyQuantityFailure(error: unknown): QuantityFailure {
   const said = trimmedOrNull(data.message);
   switch (code) {
     case null:
-      return { kind: 'retry', code: 'network', message: 'Fără semnal sau fără răspuns. Mai încercăm.' };
+      return {
+        kind: 'retry',
+        code: wasUnanswered(error) ? 'timeout' : 'network',
+        message: 'Fără semnal sau fără răspuns. Mai încercăm.',
+      };
     case 'worksite_quantity_session_forbidden':
       return { kind: 'blocked', code, message: said ?? CHIEFS_ONLY };
     case DAY_TO_COME:
