@@ -96,8 +96,9 @@ test('a write that failed keeps the text for the next', async () => {
 
 test('a prepared report is the same after a restart, and does not come back once it is cleared', async () => {
   const first = await openEditor();
-  first.update({ title: ' Gol ', description: 'Fără plasă', location: ' ' });
+  first.update({ title: ' Gol ', description: 'Fără plasă', location: ' ' }, { projectId: 'p', taskId: null });
   const { revision } = await first.flush();
+  await expect(first.prepareSubmission(revision, 'q', submission)).rejects.toThrow('changed_before_submit');
   await expect(first.prepareSubmission('older', 'p', submission)).rejects.toThrow('changed_before_submit');
   jest.spyOn(keyValue, 'setItem').mockRejectedValueOnce(new Error('full'));
   await expect(first.prepareSubmission(revision, 'p', submission)).rejects.toThrow('full');

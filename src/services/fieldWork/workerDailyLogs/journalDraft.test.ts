@@ -77,6 +77,15 @@ test('a choice alone is there again, until it is taken back', async () => {
   }
 });
 
+test('an entry that was begun before the phone knew a site is about the one that its worker sees next', async () => {
+  const { editor } = await open();
+  editor.update({ workDescription: 'T' }, { projectId: null, taskId: null });
+  now.mockReturnValue(officeTime.told(TUESDAY));
+  editor.update({ workDescription: 'Turnat' }, BLOC);
+  editor.update({ workDescription: 'Turnat placa' }, { projectId: 'școala', taskId: null });
+  expect(await editor.flush()).toMatchObject({ date: MONDAY, projectId: 'bloc' });
+});
+
 test('an entry that an earlier version has made ready goes out for its own day', async () => {
   const submission = { operationId: 'field_daily_log:1', occurredAt: officeTime.told(TUESDAY) };
   const ready = { ...emptyJournalDraft(), date: MONDAY, projectId: 'bloc', workDescription: 'Zid', submission };

@@ -10,15 +10,16 @@ export interface EntryDraft extends SiteForm {
   revision?: string;
 }
 
-/** `here` is what the worker sees as his site and task. */
-const begunHere = <Draft extends EntryDraft>(draft: Draft, here: Place): Draft =>
-  begunWith(draft, { at: officeTime.now(), ...here });
-
 export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDraft<Scope, Draft> {
+  /** `here` is what the worker sees as his site and task. */
   readonly update = (patch: Partial<Omit<Draft, 'submission'>>, here?: Place): void => {
     const held = this.editable;
     if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
-    const begun = this.drafts.meantOf(held) ? held : begunHere(held, here ?? placeOf(held));
+    const meant = this.drafts.meantOf(held);
+    // Before the phone knew his sites he saw none.
+    const begun = meant?.projectId
+      ? held
+      : begunWith(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
     const { projectId = begun.projectId } = patch;
     // The task is one of the site that he leaves.
     const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });
@@ -32,7 +33,7 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
   /** Another entry in the same words, of now. */
   readonly makeTodays = (here: Place): void => {
     const held = this.editable;
-    if (held && !held.submission) this.editAnew(begunHere(held, here));
+    if (held && !held.submission) this.editAnew(begunWith(held, { at: officeTime.now(), ...here }));
   };
 
   /** Rejects a draft that says too little. One that is ready already keeps its first identity. */
