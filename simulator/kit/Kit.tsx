@@ -18,7 +18,6 @@ import {
   WorkerSearchField,
 } from '@/components/list';
 import { Modal } from '@/components/Modal';
-import { ScreenHeader } from '@/components/ScreenHeader';
 import { ShimmerCard, ShimmerListItem } from '@/components/ShimmerLoader';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
 import { TextField } from '@/components/TextField';
@@ -48,8 +47,12 @@ export function Kit() {
     <SafeAreaProvider>
       <LiquidMotionProvider>
         <main style={{ maxWidth: 480, margin: '0 auto', padding: '0 0 80px' }}>
-          <ScreenHeader action={<LanguageSwitch />} onBack={() => scrollTo({ top: 0 })} />
-          <WorkerListHeader title="Piesele ecranelor" subtitle="Tot ce folosesc ecranele, într-un singur loc" />
+          <WorkerListHeader
+            action={<LanguageSwitch />}
+            onBack={() => scrollTo({ top: 0 })}
+            subtitle="Tot ce folosesc ecranele, într-un singur loc"
+            title="Piesele ecranelor"
+          />
           <Texts />
           <Buttons />
           <Fields />

@@ -34,18 +34,29 @@ export function Modal({
   size = 'md',
   showCloseButton: hasCloseButton = true,
   dismissOnBackdrop: closesBeside = true,
-  swipeToDismiss: closesBySwipe = true,
+  swipeToDismiss = true,
   dark = true,
   ...sheet
 }: ModalProps) {
   const { tallest, isFixed } = sizes[size];
-  const form = { tallest, hasCloseButton, closesBeside, closesBySwipe, look: dark ? darkLook : lightLook };
-  return <WorkerSheet {...sheet} visible={isOpen} title={title} scrollable={isFixed} form={form} />;
+  const form = { hasHandle: swipeToDismiss, hasCloseButton, closesBeside, look: dark ? darkLook : lightLook };
+  return (
+    <WorkerSheet
+      {...sheet}
+      visible={isOpen}
+      title={title}
+      scrollable={isFixed}
+      tallest={tallest}
+      closesBySwipe={swipeToDismiss}
+      form={form}
+    />
+  );
 }
 
 export default Modal;
 
 const lookOf = (sheet: string, handle: string, line: string, well: string): SheetForm['look'] => ({
+  backdrop: { backgroundColor: GN_ACCENTS.ink, opacity: 0.5 },
   sheet: {
     borderTopLeftRadius: 32,
     borderTopRightRadius: 32,

@@ -9,6 +9,8 @@ import { layout } from './pageStyles';
 import { ScreenHeader, type ScreenHeaderProps } from './ScreenHeader';
 
 interface PageFrameProps extends ScreenHeaderProps {
+  /** With one, the title stands large above it. */
+  subtitle?: string;
   /** Stays in view with the header: it answers a press that may be far down the page. */
   message?: DetailMessage | null;
   testID?: string;
@@ -18,8 +20,6 @@ interface PageFrameProps extends ScreenHeaderProps {
 type Scrolling = Pick<ScrollViewProps, 'contentContainerStyle' | 'keyboardDismissMode' | 'refreshControl'>;
 
 export interface PageProps extends PageFrameProps, Scrolling {
-  /** With one, the title stands large above it, and both scroll away. */
-  subtitle?: string;
   /** Each new one brings the top of the page back into view, where it is told what became of a press. */
   answeredAtTop?: object | null;
   pageRef?: RefObject<ScrollView | null>;
@@ -27,8 +27,6 @@ export interface PageProps extends PageFrameProps, Scrolling {
 
 /** A page that lies on top of another: its way back stays in reach, and its column scrolls. */
 export function Page({
-  title,
-  subtitle,
   answeredAtTop,
   pageRef,
   contentContainerStyle,
@@ -44,7 +42,7 @@ export function Page({
   }, [answeredAtTop, page]);
   const { bottom } = useSafeAreaInsets();
   return (
-    <PageFrame title={subtitle ? undefined : title} {...frame}>
+    <PageFrame {...frame}>
       <ScrollView
         ref={page}
         keyboardShouldPersistTaps="handled"
@@ -52,7 +50,6 @@ export function Page({
         refreshControl={refreshControl}
         contentContainerStyle={[fieldLayout.page, { paddingTop: 8, paddingBottom: bottom + 32 }, contentContainerStyle]}
       >
-        {!!title && !!subtitle && <WorkerListHeader title={title} subtitle={subtitle} />}
         {children}
       </ScrollView>
     </PageFrame>
@@ -60,14 +57,20 @@ export function Page({
 }
 
 /** For a page whose content scrolls by itself, as a long list does. */
-export function PageFrame({ message, testID, children, ...header }: PageFrameProps) {
+export function PageFrame({ message, testID, children, subtitle, title = '', ...way }: PageFrameProps) {
   const { top } = useSafeAreaInsets();
   return (
     <KeyboardAvoidingView behavior="padding" style={[layout.page, { paddingTop: top }]} testID={testID}>
-      <View pointerEvents="none" style={styles.glow}>
-        <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.17} radius={0.8} />
-      </View>
-      <ScreenHeader {...header} />
+      {subtitle ? (
+        <WorkerListHeader title={title} subtitle={subtitle} {...way} />
+      ) : (
+        <>
+          <View pointerEvents="none" style={styles.glow}>
+            <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.17} radius={0.8} />
+          </View>
+          <ScreenHeader title={title} {...way} />
+        </>
+      )}
       {message && (
         <View style={[fieldLayout.page, styles.message]}>
           <MessageBanner message={message} />

@@ -4,15 +4,13 @@ import { type PressableProps, StyleSheet, View } from 'react-native';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { goBack } from './goBack';
+import type { IconName } from './Icon';
 import { IconControl } from './IconControl';
 import { layout, type } from './pageStyles';
 import { FontScaleText } from './text';
 
-/** Unless its title needs more lines. */
-export const HEADER_HEIGHT = 60;
-
 export interface ScreenHeaderProps {
-  /** None where it stands large at the top of what scrolls. */
+  /** None where it stands large below. */
   title?: string;
   /** Below the title. */
   detail?: string;
@@ -20,6 +18,7 @@ export interface ScreenHeaderProps {
   onBack?: () => void;
   /** Under the arrow, where it leads to a named place. */
   backLabel?: string;
+  backIcon?: IconName;
   /** Nobody leaves while something is sent from here. */
   isSending?: boolean;
   /** At the right. */
@@ -27,11 +26,19 @@ export interface ScreenHeaderProps {
 }
 
 /** The way back and the name of a page that lies on top of another. It stays while the page scrolls. */
-export function ScreenHeader({ title, detail, onBack = goBack, backLabel, isSending, action }: ScreenHeaderProps) {
+export function ScreenHeader({
+  title,
+  detail,
+  onBack = goBack,
+  backLabel,
+  backIcon,
+  isSending,
+  action,
+}: ScreenHeaderProps) {
   useBackKeyWhile(true, () => isSending || onBack());
   return (
     <View style={styles.header}>
-      <BackButton disabled={isSending} label={backLabel} onPress={onBack} />
+      <BackButton disabled={isSending} icon={backIcon} label={backLabel} onPress={onBack} />
       <View style={layout.grow}>
         {/* It stands still above the page, and must leave it some room. */}
         {!!title && (
@@ -50,9 +57,9 @@ export function ScreenHeader({ title, detail, onBack = goBack, backLabel, isSend
   );
 }
 
-export function BackButton(props: PressableProps & { label?: string }) {
+export function BackButton({ icon = 'arrow-back', ...props }: PressableProps & { icon?: IconName; label?: string }) {
   const { copy } = useMobileCopy();
-  return <IconControl icon="arrow-back" accessibilityLabel={props.label ?? copy('Înapoi')} {...props} />;
+  return <IconControl accessibilityLabel={props.label ?? copy('Înapoi')} icon={icon} {...props} />;
 }
 
 /** For pages that are also a step of the way in, where nothing lies behind them. */
@@ -64,7 +71,7 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     gap: 4,
-    minHeight: HEADER_HEIGHT,
+    minHeight: 60,
     paddingLeft: 8,
     paddingRight: 20,
     paddingVertical: 6,

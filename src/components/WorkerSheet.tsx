@@ -39,17 +39,18 @@ interface WorkerSheetProps {
   footer?: ReactNode;
   /** Names what a sheet of several steps shows: each begins at its top. */
   page?: string;
+  /** A part of the window's height. */
+  tallest?: number;
+  closesBySwipe?: boolean;
   form?: SheetForm;
 }
 
-/** What one kind of sheet has in place of the usual. */
+/** What the larger sheet has in place of the usual. Its owner decides at each gesture whether it closes. */
 export interface SheetForm {
-  /** A part of the window's height. */
-  tallest: number;
+  hasHandle: boolean;
   hasCloseButton: boolean;
   closesBeside: boolean;
-  closesBySwipe: boolean;
-  look: Readonly<Record<'sheet' | 'handle' | 'header' | 'title' | 'close', TextStyle>>;
+  look: Readonly<Record<'backdrop' | 'sheet' | 'handle' | 'header' | 'title' | 'close', TextStyle>>;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: whoever gives the rows draws them
@@ -79,6 +80,8 @@ function OpenSheet({
   scrollable = !!list,
   footer,
   page,
+  tallest,
+  closesBySwipe = true,
   form,
 }: Omit<WorkerSheetProps, 'visible'>) {
   const { copy } = useMobileCopy();
@@ -86,7 +89,7 @@ function OpenSheet({
   const insets = useSafeAreaInsets();
   const { height } = useWindowDimensions();
   const room = height - insets.top - 24;
-  const tallest = form ? height * form.tallest : scrollable ? Math.max(1, Math.min(height * 0.8, room)) : room;
+  const limit = tallest ? height * tallest : scrollable ? Math.max(1, Math.min(height * 0.8, room)) : room;
 
   // From 0, below the edge, to 1, open.
   const opening = useAnimatedValue(0);
@@ -97,7 +100,14 @@ function OpenSheet({
 
   const content = useRef<ScrollView>(null);
   const [scrollTo] = useState(() => (y: number) => content.current?.scrollTo({ y, animated: false }));
-  const swipe = useDownwardSwipe({ isEnabled: form?.closesBySwipe ?? true, page, onSwipedAway: slideOut });
+  const swipe = useDownwardSwipe({ isEnabled: closesBySwipe, page, onSwipedAway: leave });
+
+  function leave(): void {
+    if (form) {
+      onClose();
+      Animated.spring(swipe.offset, { toValue: 0, ...onUiThread }).start();
+    } else slideOut();
+  }
 
   function slideOut(): void {
     Animated.timing(opening, { toValue: 0, duration: reducedMotion ? 0 : 200, ...onUiThread }).start(({ finished }) => {
@@ -110,7 +120,7 @@ function OpenSheet({
   }
 
   const slide = opening.interpolate({ inputRange: [0, 1], outputRange: [height, 0] });
-  const clearance = { paddingBottom: Math.max(16, insets.bottom) + 8 };
+  const clearance = { paddingBottom: form ? insets.bottom + 24 : Math.max(16, insets.bottom) + 8 };
   const body = {
     ...swipe.scrollProps,
     bounces: false,
@@ -128,8 +138,8 @@ function OpenSheet({
           accessibilityLabel={copy('Închide')}
           accessibilityHint={copy('Închide fereastra.')}
           {...(form && { ...decorative, focusable: false, tabIndex: -1 })}
-          onPress={form?.closesBeside === false ? undefined : slideOut}
-          style={styles.backdrop}
+          onPress={form?.closesBeside === false ? undefined : leave}
+          style={[styles.backdrop, form?.look.backdrop]}
         />
       </Animated.View>
       <KeyboardAvoidingView
@@ -144,11 +154,11 @@ function OpenSheet({
           style={[
             styles.sheet,
             form?.look.sheet,
-            scrollable ? { height: tallest, flexShrink: 1 } : { maxHeight: tallest },
+            scrollable ? { height: limit, flexShrink: 1 } : { maxHeight: limit },
             { transform: [{ translateY: Animated.add(slide, swipe.offset) }] },
           ]}
         >
-          {form?.closesBySwipe !== false && (
+          {form?.hasHandle !== false && (
             <View
               {...decorative}
               style={[
@@ -170,11 +180,11 @@ function OpenSheet({
               <Pressable
                 accessibilityRole="button"
                 accessibilityLabel={copy('Închide')}
-                hitSlop={8}
+                hitSlop={form ? 10 : 8}
                 onPress={onClose}
                 style={({ pressed }) => [styles.close, form?.look.close, pressed && styles.pressed]}
               >
-                <Icon name="close" size={24} color={INK_SURFACES.textMuted} />
+                <Icon name="close" size={form ? 20 : 24} color={INK_SURFACES.textMuted} />
               </Pressable>
             )}
           </View>

@@ -1,7 +1,7 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
-import { act, fireEvent, render, screen } from '@testing-library/react-native';
+import { act, fireEvent, render, screen, within } from '@testing-library/react-native';
 import type { ReactNode } from 'react';
-import { Text } from 'react-native';
+import { ScrollView, Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { changeLanguage } from '@/i18n';
@@ -13,6 +13,7 @@ import { ConfirmDialog } from './ConfirmDialog';
 import { LiquidPressable } from './LiquidPressable';
 import { ListRow, WorkerListEmpty, WorkerSearchField } from './list';
 import { paletteIndex } from './list/InitialsAvatar';
+import { Page } from './Page';
 import { ScreenHeader } from './ScreenHeader';
 import { TextField } from './TextField';
 import { CopyText } from './text';
@@ -118,6 +119,21 @@ test('a search can be cleared, and an empty list offers an action only when it h
   unmount();
   render(<WorkerListEmpty icon="search" title="Nimic" body="Încearcă altfel" actionLabel="Toate" />);
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test.each([undefined, 'Ale tale'])('what a page says of itself stays above what scrolls (subtitle: %s)', (subtitle) => {
+  const action = <Button label="Adaugă" />;
+  show(
+    <Page action={action} subtitle={subtitle} title="Locuri">
+      <Text>Hala</Text>
+    </Page>,
+  );
+  const scrolls = within(screen.UNSAFE_getByType(ScrollView));
+  scrolls.getByText('Hala');
+  for (const text of ['Locuri', 'Adaugă', subtitle ?? 'Locuri']) {
+    screen.getByText(text);
+    expect(scrolls.queryByText(text)).toBeNull();
+  }
 });
 
 test.each<[string, () => unknown]>([

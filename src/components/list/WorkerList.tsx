@@ -4,17 +4,39 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
-import { TITLE_SCALE, type } from '../pageStyles';
+import { InkGlow } from '../InkGlow';
+import { type } from '../pageStyles';
+import { ScreenHeader, type ScreenHeaderProps } from '../ScreenHeader';
 import { FontScaleText } from '../text';
 
-/** It scrolls away with the list, below the way back. */
-export function WorkerListHeader({ title, subtitle }: { title: string; subtitle: string }) {
+interface ListTitleProps {
+  title: string;
+  subtitle: string;
+}
+
+/** It mostly stands still above the page, also over a keyboard, and must leave it some room. */
+export function ListTitle({ title, subtitle }: ListTitleProps) {
   return (
     <View>
-      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={TITLE_SCALE} style={styles.title}>
+      <FontScaleText accessibilityRole="header" maxFontSizeMultiplier={1.1} style={styles.title}>
         {title}
       </FontScaleText>
-      <FontScaleText style={styles.subtitle}>{subtitle}</FontScaleText>
+      <FontScaleText maxFontSizeMultiplier={1.4} style={styles.subtitle}>
+        {subtitle}
+      </FontScaleText>
+    </View>
+  );
+}
+
+/** The head of a page that says below its name what it is for. */
+export function WorkerListHeader({ title, subtitle, ...way }: ListTitleProps & ScreenHeaderProps) {
+  return (
+    <View style={styles.head}>
+      <InkGlow color={GN_ACCENTS.steel} intensity={0.1} cx={0.9} cy={0.3} radius={0.85} />
+      <ScreenHeader {...way} />
+      <View style={styles.names}>
+        <ListTitle title={title} subtitle={subtitle} />
+      </View>
       <AuroraRule />
     </View>
   );
@@ -102,6 +124,8 @@ export function WorkerListEmpty({ icon, title, body, actionLabel, onAction }: Wo
 
 const styles = StyleSheet.create({
   pressed: { opacity: 0.7 },
+  head: { overflow: 'hidden' },
+  names: { paddingHorizontal: 20, paddingBottom: 16 },
   title: {
     fontFamily: FONTS.medium,
     fontWeight: '500',
@@ -110,7 +134,7 @@ const styles = StyleSheet.create({
     letterSpacing: -0.8,
     color: INK_SURFACES.text,
   },
-  subtitle: { ...type.small, lineHeight: 21, marginTop: 6, marginBottom: 16 },
+  subtitle: { ...type.small, lineHeight: 21, marginTop: 6 },
   filters: { flexGrow: 0 },
   filterRow: { gap: 8 },
   pill: {

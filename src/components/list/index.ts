@@ -1,5 +1,5 @@
 export { matchesWorkerSearch } from '@/utils/workerSearch';
 export { InitialsAvatar, initialsFromName } from './InitialsAvatar';
 export { IconBadge, ListRow } from './ListRow';
-export { WorkerListEmpty, WorkerListFilters, WorkerListHeader } from './WorkerList';
+export { ListTitle, WorkerListEmpty, WorkerListFilters, WorkerListHeader } from './WorkerList';
 export { WorkerSearchField } from './WorkerSearchField';

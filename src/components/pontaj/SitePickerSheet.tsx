@@ -68,7 +68,7 @@ export function SitePickerSheet({
   useMobileCopy();
   const rows = matches.length > 0 ? matches : nearbyCandidates;
   return (
-    <WorkerSheet visible={isOpen} title={copy(title)} onClose={onClose}>
+    <WorkerSheet visible={isOpen} title={copy(title)} onClose={onClose} tallest={0.75} closesBySwipe={false}>
       <FontScaleText style={type.muted}>{subtitle ?? explain(loading, matches.length, rows.length > 0)}</FontScaleText>
       {loading || rows.length === 0 ? (
         <FontScaleText style={[type.body, styles.section]}>

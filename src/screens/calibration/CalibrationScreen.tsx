@@ -1,6 +1,6 @@
 import { Choices } from '@/components/fieldWork/pieces';
 import { InternalRoute } from '@/components/InternalRoute';
-import { WorkerListHeader } from '@/components/list';
+import { ListTitle } from '@/components/list';
 import { type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { FontScaleText } from '@/components/text';
@@ -37,7 +37,7 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
     (Object.keys(labels) as Key[]).map((value) => ({ value, text: copy(labels[value]) }));
   return (
     <ToolPage testID="calibration-screen">
-      <WorkerListHeader subtitle={subtitle} title={copy('Calibrare ML')} />
+      <ListTitle subtitle={subtitle} title={copy('Calibrare ML')} />
       <Choices chosen={mode} isDisabled={isRecording} onChoose={calibration.setMode} options={offered(MODES)} />
       <Choices
         chosen={placement}

@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard, type ScrollView, StyleSheet, TextInput, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { Page, type PageProps } from '@/components/Page';
 import { type } from '@/components/pageStyles';
-import { HEADER_HEIGHT } from '@/components/ScreenHeader';
 import { SignedInRoute } from '@/components/SignedInRoute';
 import { CopyText } from '@/components/text';
 import { useMobileCopy, useTranslation } from '@/i18n';
@@ -51,7 +49,6 @@ function LeaveUnavailable({ onRetry }: { onRetry: () => void }) {
 }
 
 function ConcediiContent({ onRetry }: { onRetry: () => void }) {
-  const { top } = useSafeAreaInsets();
   const page = useRef<ScrollView>(null);
   const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
   const [formY, setFormY] = useState(0);
@@ -65,10 +62,12 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
     const listener = Keyboard.addListener('keyboardDidShow', () => {
       const field = TextInput.State.currentlyFocusedInput();
       // It takes the page for one that begins at the top of the screen.
-      if (field) page.current?.scrollResponderScrollNativeHandleToKeyboard(field, top + HEADER_HEIGHT + 16, true);
+      page.current?.getNativeScrollRef()?.measure((_x, top) => {
+        if (field) page.current?.scrollResponderScrollNativeHandleToKeyboard(field, top + 16, true);
+      });
     });
     return () => listener.remove();
-  }, [top]);
+  }, []);
 
   if (screen.cannotBeRead) return <LeaveUnavailable onRetry={onRetry} />;
   return (

@@ -53,7 +53,7 @@ export function PrivacyScreen() {
 function PrivacyScreenContent() {
   const { copy } = useMobileCopy();
   return (
-    <TabPage title={copy('Confidențialitate')}>
+    <TabPage title={copy('Confidențialitate')} backIcon="chevron-back">
       <View style={layout.row}>
         <Icon name="shield-checkmark-outline" size={34} color={GN_ACCENTS.steel} />
         <View style={layout.grow}>

@@ -2,7 +2,7 @@ import { RefreshControl, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { BusyNotice, CentredNotice } from '@/components/hours/CentredNotice';
 import { InternalRoute } from '@/components/InternalRoute';
-import { WorkerListHeader } from '@/components/list';
+import { ListTitle } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { WorkerErrorBoundary } from '@/components/WorkerErrorBoundary';
@@ -40,7 +40,7 @@ function ReplayScreenContent({ workerId }: { workerId: string }) {
   return (
     <ToolPage refreshControl={<RefreshControl onRefresh={refresh} refreshing={isRefreshing} />} testID="replay-screen">
       <Appearing delay={100} from="above">
-        <WorkerListHeader subtitle={copy('Înregistrări activitate')} title={copy('REPLAY')} />
+        <ListTitle subtitle={copy('Înregistrări activitate')} title={copy('REPLAY')} />
       </Appearing>
       {selected ? (
         <DayDetail day={selected} onBack={() => select(null)} />

@@ -21,7 +21,12 @@ export function Siguranta() {
   const { t } = useTranslation();
   const { key } = useWorkerSession();
   return (
-    <Page title={copy('Siguranța mea')} subtitle={t('workerScreens.safetySubtitle')}>
+    <Page
+      title={copy('Siguranța mea')}
+      subtitle={t('workerScreens.safetySubtitle')}
+      backIcon="chevron-back"
+      backLabel={copy('Înapoi')}
+    >
       {key ? (
         <SafetyQueryBoundary key={key}>{(retry) => <SafetyContent retry={retry} />}</SafetyQueryBoundary>
       ) : (

@@ -5,13 +5,13 @@ import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { BusyNotice } from '@/components/hours/CentredNotice';
 import { DoorRow } from '@/components/hours/DoorRow';
-import { WorkerListEmpty, WorkerListFilters, WorkerListHeader, WorkerSearchField } from '@/components/list';
+import { WorkerListEmpty, WorkerListFilters, WorkerSearchField } from '@/components/list';
 import { type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { FIELD_SUBJECT_SECTIONS } from '@/services/fieldWork/fieldSubjects';
 import { isRead } from '@/services/foundation/readState';
-import { emptyState, errorText, type FieldFilter, listSubtitle, MOST_SUBJECTS, syncBanner } from './listRules';
+import { emptyState, errorText, type FieldFilter, MOST_SUBJECTS, syncBanner } from './listRules';
 import type { FieldList } from './useFieldList';
 
 export function AboveList({ screen }: { screen: FieldList }) {
@@ -35,7 +35,6 @@ export function AboveList({ screen }: { screen: FieldList }) {
   ];
   return (
     <View style={styles.stack}>
-      <WorkerListHeader title={copy('Lucrări și cereri')} subtitle={copy(listSubtitle(screen))} />
       <WorkerSearchField
         onChangeText={screen.setSearch}
         placeholder={copy('Caută în lucrări și cereri')}

@@ -12,6 +12,7 @@ import { useMobileCopy } from '@/i18n';
 import { planFieldRows } from '@/services/fieldWork/fieldPlan';
 import { officeTime } from '@/utils/time';
 import { AboveList, BelowList, InPlaceOfList } from './ListParts';
+import { listSubtitle } from './listRules';
 import { SubjectCard } from './SubjectCard';
 import { useFieldList } from './useFieldList';
 
@@ -49,7 +50,12 @@ export function TerenScreen() {
     />
   );
   return (
-    <PageFrame action={refreshButton} testID="field-list">
+    <PageFrame
+      action={refreshButton}
+      subtitle={copy(listSubtitle(screen))}
+      testID="field-list"
+      title={copy('Lucrări și cereri')}
+    >
       <SectionList
         contentContainerStyle={[fieldLayout.page, { gap: 0, paddingTop: 8, paddingBottom: bottom + 24 }]}
         keyboardShouldPersistTaps="handled"
