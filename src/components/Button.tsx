@@ -6,6 +6,7 @@ import {
   type StyleProp,
   StyleSheet,
   useWindowDimensions,
+  View,
   type ViewStyle,
 } from 'react-native';
 import { FONTS } from '@/theme/fonts';
@@ -24,6 +25,8 @@ export interface ButtonProps extends Omit<PressableProps, 'children' | 'disabled
   isDisabled?: boolean;
   /** Before the label. */
   icon?: IconName;
+  /** At the far end. */
+  iconAfter?: IconName;
   /** Its work runs: it takes no press, and shows a spinner in place of its icon. */
   isBusy?: boolean;
   /** Shares a wrapping row with another, while the phone's font leaves both labels room. */
@@ -38,6 +41,7 @@ export function Button({
   variant = 'primary',
   size = 'md',
   icon,
+  iconAfter,
   isBusy = false,
   isDisabled = false,
   isHalf = false,
@@ -77,6 +81,11 @@ export function Button({
           {label}
         </FontScaleText>
       )}
+      {iconAfter && (
+        <View style={styles.after}>
+          <Icon name={iconAfter} size={ICON_SIZES[size]} color={look.text} />
+        </View>
+      )}
     </Pressable>
   );
 }
@@ -114,6 +123,7 @@ const styles = StyleSheet.create({
     lineHeight: 22,
     textAlign: 'center',
   },
+  after: { marginLeft: 'auto' },
   smallLabel: { fontSize: 14, lineHeight: 20 },
   pressed: { opacity: 0.8 },
   disabled: { opacity: 0.45 },

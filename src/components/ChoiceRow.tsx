@@ -11,6 +11,8 @@ interface ChoiceRowProps {
   /** Where the label alone does not say enough. */
   accessibilityLabel?: string;
   isChosen: boolean;
+  /** What is chosen, where the row stands for a thing: a check mark at its end tells the chosen one. */
+  icon?: IconName;
   onPress: () => void;
   testID?: string;
 }
@@ -22,7 +24,15 @@ const ICONS: Readonly<Record<ChoiceRowProps['kind'], Record<'on' | 'off', IconNa
 };
 
 /** A choice whose whole row can be pressed. */
-export function ChoiceRow({ kind, label, accessibilityLabel = label, isChosen, onPress, testID }: ChoiceRowProps) {
+export function ChoiceRow({
+  kind,
+  label,
+  accessibilityLabel = label,
+  isChosen,
+  icon,
+  onPress,
+  testID,
+}: ChoiceRowProps) {
   return (
     <Pressable
       accessibilityRole={kind}
@@ -33,11 +43,12 @@ export function ChoiceRow({ kind, label, accessibilityLabel = label, isChosen, o
       testID={testID}
     >
       <Icon
-        name={ICONS[kind][isChosen ? 'on' : 'off']}
+        name={icon ?? ICONS[kind][isChosen ? 'on' : 'off']}
         size={26}
         color={isChosen ? GN_ACCENTS.lime : INK_SURFACES.textMuted}
       />
       <FontScaleText style={styles.label}>{label}</FontScaleText>
+      {icon && isChosen && <Icon name="checkmark" size={22} color={GN_ACCENTS.lime} />}
     </Pressable>
   );
 }

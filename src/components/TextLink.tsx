@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { TONES, type ToneName } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
 import { layout, type } from './pageStyles';
@@ -14,6 +14,9 @@ interface TextLinkProps {
   iconAfter?: IconName;
   isDisabled?: boolean;
   numberOfLines?: number;
+  /** A link leads to another page, a button does something here. */
+  accessibilityRole?: 'button' | 'link';
+  style?: StyleProp<ViewStyle>;
   testID?: string;
 }
 
@@ -28,16 +31,18 @@ export function TextLink({
   numberOfLines,
   testID,
   accessibilityLabel = label,
+  accessibilityRole = 'button',
+  style,
 }: TextLinkProps) {
   const color = TONES[tone].base;
   return (
     <Pressable
-      accessibilityRole="button"
+      accessibilityRole={accessibilityRole}
       accessibilityLabel={accessibilityLabel}
       disabled={isDisabled}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [styles.link, pressed && layout.pressed, isDisabled && styles.disabled]}
+      style={({ pressed }) => [styles.link, style, pressed && layout.pressed, isDisabled && styles.disabled]}
     >
       {iconBefore && <Icon name={iconBefore} size={20} color={color} />}
       <FontScaleText numberOfLines={numberOfLines} style={[type.link, styles.label, { color }]}>

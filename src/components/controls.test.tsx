@@ -10,12 +10,14 @@ import { Accordion, AccordionItem } from './Accordion';
 import { AnimatedCounter } from './AnimatedCounter';
 import { Button } from './Button';
 import { ConfirmDialog } from './ConfirmDialog';
+import { Choices, MessageBanner } from './fieldWork/pieces';
 import { LiquidPressable } from './LiquidPressable';
 import { ListRow, WorkerListEmpty, WorkerSearchField } from './list';
 import { paletteIndex } from './list/InitialsAvatar';
 import { Page } from './Page';
 import { ScreenHeader } from './ScreenHeader';
 import { TextField } from './TextField';
+import { TextLink } from './TextLink';
 import { CopyText } from './text';
 import { Input } from './unused/classic/Input';
 
@@ -208,4 +210,22 @@ test('rows open one at a time, or several at once', () => {
   press('A');
   press('B');
   expect(open()).toEqual(['in A', 'in B']);
+});
+
+const SITES = Array.from({ length: 13 }, (_, index) => ({ value: index, text: `Bloc ${index}` }));
+
+test('a screen reader tells a notice, a link, the chosen chip and a list behind a button for what they are', () => {
+  const choice = { label: 'Alege locația', chosen: 1, onChoose: jest.fn() };
+  show(
+    <>
+      <MessageBanner message={{ kind: 'success', text: 'Documentul a fost confirmat.' }} />
+      <TextLink accessibilityRole="link" label="Termeni" onPress={jest.fn()} />
+      <Choices {...choice} options={SITES.slice(0, 3)} />
+      <Choices {...choice} options={SITES} />
+    </>,
+  );
+  expect(screen.getByRole('alert')).toHaveTextContent(/Documentul a fost confirmat\./);
+  screen.getByRole('link', { name: 'Termeni' });
+  screen.getByRole('radio', { name: 'Bloc 1', selected: true });
+  screen.getByRole('button', { name: 'Alege locația', expanded: false });
 });

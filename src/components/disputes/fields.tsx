@@ -115,7 +115,14 @@ export function ProjectPicker({ selectedId, onSelect }: ProjectPickerProps) {
       <CopyText style={type.strong}>La ce locație ai lucrat?</CopyText>
       {state !== 'ready' && <CopyText style={type.muted}>{WHY_NO_SITES[state]}</CopyText>}
       {sites.map(({ _id, name }) => (
-        <ChoiceRow key={_id} isChosen={_id === selectedId} kind="radio" label={name} onPress={() => onSelect(_id)} />
+        <ChoiceRow
+          key={_id}
+          icon="location-outline"
+          isChosen={_id === selectedId}
+          kind="radio"
+          label={name}
+          onPress={() => onSelect(_id)}
+        />
       ))}
     </View>
   );

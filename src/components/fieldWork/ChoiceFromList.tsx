@@ -52,7 +52,9 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', ...choice }: Choi
       <Button
         accessibilityLabel={prompt}
         accessibilityValue={{ text: chosenText }}
+        aria-expanded={isOpen}
         icon={icon}
+        iconAfter="chevron-down"
         isDisabled={isDisabled}
         label={chosenText ?? prompt}
         onPress={open}

@@ -39,3 +39,10 @@ test('among other things it is one line, which opens what was refused and what c
   screen.getByRole('button', { name: 'Corectează și trimite din nou' });
   screen.getByRole('button', { name: 'Scoate de pe telefon: Ore la utilaj · Macara' });
 });
+
+test('told in short it is read as its title and state, and a new try leaves the buttons their words', () => {
+  render(<OutboxStopped isBrief actions={[stopped('Nisip')]} onRetry={() => new Promise(() => undefined)} />);
+  expect(screen.getByLabelText(/^Ore la utilaj\. Reîncercare necesară\. /)).toHaveTextContent(/Nisip/);
+  fireEvent.press(screen.getByRole('button', { name: 'Retrimite' }));
+  screen.getByRole('button', { name: 'Retrimite', disabled: true });
+});

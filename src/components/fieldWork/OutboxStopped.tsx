@@ -28,6 +28,8 @@ interface OutboxStoppedProps {
   onRetry?(operationId: string): Promise<unknown>;
   noun?: OutboxNoun;
   icon?: IconName;
+  /** They are told in short, and a new try shows in their state alone. */
+  isBrief?: boolean;
   /** Among other things they are one line, which opens them. */
   isFolded?: boolean;
   /** For a form that does not stand on a page of its own. */
@@ -70,19 +72,26 @@ interface StoppedCardProps extends Omit<OutboxStoppedProps, 'actions' | 'isFolde
   retried: string | null;
 }
 
-function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-outline', onReopened }: StoppedCardProps) {
+function StoppedCard({ action, retried, isBrief = false, onReopened, ...props }: StoppedCardProps) {
   const { copy } = useMobileCopy();
+  const { onRetry, noun, icon = 'document-text-outline' } = props;
   const { operationId, title, name, amount, canCorrect, words } = action;
   const { label, caption, tone, canRetry } = words ?? outboxWords(action, noun);
   const { base, tint } = TONES.amber;
   return (
     <View style={[layout.card, styles.stack]}>
       {/* The buttons stand outside, where a screen reader can reach them. */}
-      <View accessible accessibilityLabel={[title, name, label, caption].join('. ')} style={styles.stack}>
+      <View
+        accessible
+        accessibilityLabel={[title, ...(isBrief ? [] : [name]), label, caption].join('. ')}
+        style={styles.stack}
+      >
         <CardHead icon={icon} title={title} state={label} tone={{ base: words?.color ?? base, tint }} />
         <View style={layout.row}>
           <View style={styles.dot} />
-          <FontScaleText style={[type.body, layout.grow]}>{name}</FontScaleText>
+          <FontScaleText numberOfLines={isBrief ? 1 : undefined} style={[type.body, layout.grow]}>
+            {name}
+          </FontScaleText>
           {!!amount && <FontScaleText style={type.strong}>{amount}</FontScaleText>}
         </View>
         <View style={layout.row}>
@@ -93,7 +102,7 @@ function StoppedCard({ action, retried, onRetry, noun, icon = 'document-text-out
       {canRetry && (
         <Button
           variant="outline"
-          label={copy(retried === operationId ? 'Se retrimite…' : 'Retrimite')}
+          label={copy(retried === operationId && !isBrief ? 'Se retrimite…' : 'Retrimite')}
           isDisabled={retried !== null}
           onPress={() => onRetry?.(operationId)}
         />

@@ -3,8 +3,8 @@ import { ActivityIndicator, View } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import type { AssignedProjectsState } from '@/services/fieldWork/assignedProjects';
 import { TONES } from '@/theme/ink';
+import { Button } from '../Button';
 import { layout, type } from '../pageStyles';
-import { TextLink } from '../TextLink';
 import { CopyText } from '../text';
 import { fieldLayout } from './pieces';
 
@@ -48,7 +48,7 @@ export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }
         </CopyText>
       )}
       {!isLoading && (!isChosen || partial) && (
-        <TextLink label={copy('Vezi locațiile mele')} onPress={onViewProjects} />
+        <Button label={copy('Vezi locațiile mele')} onPress={onViewProjects} variant="outline" />
       )}
     </View>
   );

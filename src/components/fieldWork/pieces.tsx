@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { type AccessibilityProps, Pressable, StyleSheet, View } from 'react-native';
 import { type TextParams, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, type Tone } from '@/theme/ink';
 import { StatusBadge } from '../hours/StatusBadge';
@@ -30,9 +30,9 @@ interface IconLineProps {
   isWarning?: boolean;
 }
 
-export function IconLine({ icon, text, isWarning = false }: IconLineProps) {
+export function IconLine({ icon, text, isWarning = false, ...announced }: IconLineProps & AccessibilityProps) {
   return (
-    <View style={styles.line}>
+    <View {...announced} style={styles.line}>
       <Icon name={icon} size={20} color={isWarning ? TONES.amber.base : GN_ACCENTS.steel} />
       <FontScaleText style={[styles.lineText, layout.grow]}>{text}</FontScaleText>
     </View>
@@ -40,9 +40,14 @@ export function IconLine({ icon, text, isWarning = false }: IconLineProps) {
 }
 
 /** A line on a tint, said aloud when it changes. */
-export function Banner({ children, ...line }: IconLineProps & { children?: ReactNode }) {
+export function Banner({ children, isAlert, ...line }: IconLineProps & { children?: ReactNode; isAlert?: boolean }) {
   return (
-    <View accessibilityLiveRegion="polite" style={[styles.banner, line.isWarning && styles.warningTint]}>
+    <View
+      accessible={isAlert}
+      accessibilityLiveRegion="polite"
+      accessibilityRole={isAlert ? 'alert' : undefined}
+      style={[styles.banner, line.isWarning && styles.warningTint]}
+    >
       <IconLine {...line} />
       {children}
     </View>
@@ -54,6 +59,7 @@ export function MessageBanner({ message }: { message: DetailMessage }) {
   const isError = message.kind === 'error';
   return (
     <Banner
+      isAlert
       icon={isError ? 'alert-circle-outline' : 'checkmark-circle-outline'}
       isWarning={isError}
       text={copy(message.text, message.params)}
@@ -118,6 +124,7 @@ export function Choices<Value>(choice: ChoicesProps<Value>) {
               accessibilityRole="radio"
               accessibilityLabel={accessibilityLabel}
               aria-checked={value === chosen}
+              aria-selected={value === chosen}
               disabled={isDisabled}
               onPress={() => onChoose(value)}
               style={({ pressed }) => [

@@ -5,19 +5,23 @@ import { between, usePulse } from '../motion';
 interface PulsingDotProps {
   active: boolean;
   reducedMotion: boolean;
+  growsTo?: number;
+  /** Where no text beside it says as much. */
+  accessibilityLabel?: string;
   style?: StyleProp<ViewStyle>;
 }
 
-export function PulsingDot({ active, reducedMotion, style }: PulsingDotProps) {
+export function PulsingDot({ active, reducedMotion, growsTo = 1.4, accessibilityLabel, style }: PulsingDotProps) {
   const beat = usePulse(active && !reducedMotion, 800);
   const backgroundColor = active ? TONES.green.base : INK_SURFACES.textFaint;
   return (
     <Animated.View
+      accessibilityLabel={accessibilityLabel}
       style={[
         styles.dot,
         { backgroundColor },
         style,
-        { opacity: between(beat, 1, 0.5), transform: [{ scale: between(beat, 1, 1.4) }] },
+        { opacity: between(beat, 1, 0.5), transform: [{ scale: between(beat, 1, growsTo) }] },
       ]}
     />
   );

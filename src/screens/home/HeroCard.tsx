@@ -76,7 +76,9 @@ export const HeroCard = memo(({ isFocused, onReadAgain, ...hero }: HeroCardProps
           <View {...decorative} style={[styles.badge, isGreen && styles.greenBadge]}>
             {hero.isCheckedIn ? (
               <PulsingDot
+                accessibilityLabel={copy(isFocused ? 'Status activ' : 'Status inactiv')}
                 active={isFocused}
+                growsTo={1.3}
                 reducedMotion={reducedMotion}
                 style={[styles.live, { backgroundColor: tone }]}
               />

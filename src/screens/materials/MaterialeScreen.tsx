@@ -84,6 +84,7 @@ function Materials() {
           <OutboxStopped
             actions={queued.answer?.map(describeQueuedWork)}
             icon="cube-outline"
+            isBrief
             onRetry={retryThen(queued.refresh)}
           />
         </View>

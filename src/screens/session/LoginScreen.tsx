@@ -139,7 +139,7 @@ export function LoginScreen() {
             autoCorrect={false}
             autoComplete="current-password"
             placeholder="••••••••"
-            endIcon="lock-closed-outline"
+            endIcon="eye-outline"
             onSubmitEditing={handleLogin}
           />
           {error !== null && (

@@ -207,7 +207,11 @@ function PermissionsSetupScreenContent() {
           <Button variant="secondary" label={copy('Verifică din nou')} onPress={() => phone.checkAllPermissions()} />
         </>
       )}
-      <TextLink label={copy('Cum sunt folosite datele tale')} onPress={() => openScreen('/(tabs)/privacy')} />
+      <TextLink
+        accessibilityRole="link"
+        label={copy('Cum sunt folosite datele tale')}
+        onPress={() => openScreen('/(tabs)/privacy')}
+      />
       {canContinue ? (
         enableAll
       ) : (

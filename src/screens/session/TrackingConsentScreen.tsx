@@ -133,7 +133,11 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
               <FontScaleText style={type.body}>{copy(text)}</FontScaleText>
             </View>
           ))}
-          <TextLink label={copy('Citește termenii compleți')} onPress={() => router.push('/terms')} />
+          <TextLink
+            accessibilityRole="link"
+            label={copy('Citește termenii compleți')}
+            onPress={() => router.push('/terms')}
+          />
         </Disclosure>
 
         <ChoiceRow

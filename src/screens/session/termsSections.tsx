@@ -231,13 +231,16 @@ function SubHdr({ children }: { children: string }) {
 
 const PrivacyLink = () => (
   <TextLink
+    accessibilityRole="link"
     iconAfter="arrow-forward"
     label={copy('Confidențialitate GPS')}
     onPress={() => openScreen('/(tabs)/privacy')}
+    style={styles.wide}
   />
 );
 
 const styles = StyleSheet.create({
+  wide: { alignSelf: 'stretch', justifyContent: 'space-between' },
   item: { flexDirection: 'row', gap: 10 },
   dot: { width: 6, height: 6, borderRadius: 3, marginTop: 9, backgroundColor: INK_SURFACES.textMuted },
   mark: { width: 24, height: 24, borderRadius: 12, alignItems: 'center', justifyContent: 'center' },

@@ -45,6 +45,7 @@ export const WorkerPdfReader = memo(function WorkerPdfReader(inputs: PdfReaderIn
       {reader.usesScreenReader && (
         <Banner
           icon="alert-circle-outline"
+          isAlert
           isWarning
           text={copy(
             'Acest PDF este afișat ca imagine, fără text accesibil pentru cititorul de ecran. Cere responsabilului o versiune accesibilă înainte de semnare.',

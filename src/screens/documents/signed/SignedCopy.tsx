@@ -25,6 +25,7 @@ export function SignedCopy({ document, isOffline }: { document: WorkerSignedDocu
       />
       {isOffline && (
         <IconLine
+          accessibilityLiveRegion="polite"
           icon="cloud-offline-outline"
           text={copy('Copie salvată pe telefon. Istoricul complet este disponibil cu internet.')}
         />

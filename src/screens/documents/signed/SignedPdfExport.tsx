@@ -47,7 +47,13 @@ export function SignedPdfExport({ document }: { document: WorkerSignedDocumentCo
         label={isBusy ? copy('Pregătim copia…') : idleLabel}
         onPress={run}
       />
-      {isSaved && <IconLine icon="checkmark-circle-outline" text={copy('PDF salvat în folderul ales.')} />}
+      {isSaved && (
+        <IconLine
+          accessibilityLiveRegion="polite"
+          icon="checkmark-circle-outline"
+          text={copy('PDF salvat în folderul ales.')}
+        />
+      )}
       {!!error && <MessageBanner message={{ kind: 'error', text: error }} />}
     </>
   );

@@ -35,10 +35,9 @@ const WORK_ICONS = { proof: 'camera-outline', shift: 'location-outline', task: '
 export function HomeWorkRow({ item, state: { pending, open } }: { item: HomeWorkItem; state: HomeWorkbenchState }) {
   const { copy } = useMobileCopy();
   const action = copy(item.action);
-  const day = copy(item.kind === 'shift' && item.when !== 'Mâine' ? 'Azi' : item.when);
   return (
     <LinkRow
-      accessibilityLabel={[item.title, day, item.detail, action].filter(Boolean).join('. ')}
+      accessibilityLabel={`${item.title}. ${action}`}
       art={<IconBadge ion={WORK_ICONS[item.kind]} tone="ink" />}
       kicker={copy(item.when)}
       onPress={() => open(item)}

@@ -54,7 +54,11 @@ export function ApproveRequestsSection({
       ListHeaderComponent={
         <View style={styles.above}>
           {above}
-          {waitingCount > 0 && <SectionLabel title={copy('De aprobat · {{count}}', { count })} />}
+          {waitingCount > 0 && (
+            <View accessibilityLabel={copy('De aprobat')}>
+              <SectionLabel title={copy('De aprobat · {{count}}', { count })} />
+            </View>
+          )}
           {outcome && (
             <FontScaleText accessibilityLiveRegion="polite" style={outcome.kind === 'error' ? type.warning : type.body}>
               {copy(outcome.text, outcome.params)}
