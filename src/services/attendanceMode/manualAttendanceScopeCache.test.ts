@@ -68,6 +68,17 @@ test.each<[string, object]>([
   expect((await restarted()).get(owner, undefined)).toBeNull();
 });
 
+test('a session that ends a little later is known without a network, too', async () => {
+  const cache = createManualAttendanceScopeCache(keyValue);
+  await cache.observe(owner, answer());
+  const heard = jest.fn();
+  cache.subscribe(heard);
+  const session = { workerId: 'ana', companyId: 'casa', expiresAt: expiresAt + 1 };
+  await cache.observe(owner, answer({ generatedAt: now + 1, session }));
+  expect(heard).toHaveBeenCalledTimes(1);
+  expect((await restarted()).get(owner, undefined)?.validUntil).toBe(expiresAt + 1);
+});
+
 test('an answer that arrives after a newer one changes nothing', async () => {
   const cache = createManualAttendanceScopeCache(keyValue);
   await cache.observe(owner, answer());

@@ -92,13 +92,6 @@ function decodeRecord(text: string | null): ManualAttendanceScopeRecord | null {
   };
 }
 
-const DAY_MS = 86_400_000;
-
-/** Each answer prolongs the session a little: that alone is worth one write a day. */
-function worthStoring({ generatedAt: _, expiresAt, ...content }: ManualAttendanceScopeRecord): string {
-  return JSON.stringify([content, Math.floor(expiresAt / DAY_MS)]);
-}
-
 const memberOf = (answer: PlainRecord, name: string): PlainRecord => {
   const member = answer[name];
   return isRecord(member) ? member : {};
@@ -142,8 +135,6 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
   let revision = 0;
   let hydration: Promise<void> | null = null;
   let latestWrite: Promise<void> = Promise.resolve();
-  /** Null when that has to be written anew. */
-  let stored: string | null = null;
   let loggedState = '';
 
   function hold(record: ManualAttendanceScopeRecord | null): void {
@@ -189,7 +180,6 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
     try {
       await storage.setItem(STORAGE_KEY, text);
     } catch (error) {
-      stored = null;
       // What stands there now may be an older word of the server than the one that could not be written.
       await storage.removeItem(STORAGE_KEY).catch(() => undefined);
       throw error;
@@ -200,9 +190,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
     const before = revision;
     try {
       const record = decodeRecord(await storage.getItem(STORAGE_KEY));
-      if (revision !== before) return;
-      hold(record);
-      stored = record && worthStoring(record);
+      if (revision === before) hold(record);
     } catch {
       // The server's next answer takes its place.
     }
@@ -225,17 +213,13 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
     },
     /** Takes up an answer of the server; settles with the latest write, and fails when that one failed. */
     observe(owner: SignIn | null, answer: PlainRecord | null | undefined): Promise<void> {
-      const selected = answer ? select(owner, answer) : null;
-      const content = selected && worthStoring(selected);
-      if (content !== null && content === stored) {
-        held = selected;
-        return latestWrite;
-      }
       logState(owner, answer ?? null);
+      const selected = answer ? select(owner, answer) : null;
       if (!selected) return latestWrite;
+      const text = JSON.stringify(selected);
+      if (text === JSON.stringify(held)) return latestWrite;
       hold(selected);
-      stored = content;
-      latestWrite = inTurn(() => store(JSON.stringify(selected)));
+      latestWrite = inTurn(() => store(text));
       return latestWrite;
     },
   };
