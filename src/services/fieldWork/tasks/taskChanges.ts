@@ -15,7 +15,7 @@ import { isCompleteOwner } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
 import { dropUndefined, type PlainRecord } from '@/utils/plainData';
 import type { OfficeTime } from '@/utils/time';
-import { runTaskSessionMutationWithFallback } from './taskMutation';
+import { createConfirmedNetworkLossMonitor, runTaskSessionMutationWithFallback } from './taskMutation';
 
 /**
  * With a weak signal the phone counts as online and nothing answers: the worker could only end the application, and
@@ -89,6 +89,7 @@ async function changeTask(
       }),
     endCall: endMobileAgentRelease1TaskEventCall,
     runCanonical: () => callNow(session, online.name, dropUndefined({ taskId, ...online.args })),
+    networkLossMonitor: createConfirmedNetworkLossMonitor,
   });
   // Or the phone's copy of the task would offer the same step again.
   if (result.status === 'canonical') handleMobileAgentRelease1Wake().catch(() => undefined);

@@ -1,7 +1,12 @@
+import { phone } from '@simulator/testing/phone';
 import { SessionLeft } from '@/services/foundation/callAs';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { lucrarePhotoMime } from './lucrarePhoto';
-import { isStrictTaskMutationNetworkError, runTaskSessionMutationWithFallback } from './taskMutation';
+import {
+  createConfirmedNetworkLossMonitor,
+  isStrictTaskMutationNetworkError,
+  runTaskSessionMutationWithFallback,
+} from './taskMutation';
 import { readTaskStepsSnapshot, stepsPayload, type TaskStepsSources, taskStepsPresentation } from './taskSteps';
 import { formatWorkHoursInput, parseWorkHoursInput, reportedHours, workHoursWords } from './workHours';
 
@@ -34,6 +39,8 @@ test('a photo’s type follows its name', () => {
 });
 
 describe('a change of a task', () => {
+  afterEach(() => phone.network.connect());
+
   test.each<[unknown, boolean]>([
     [new Error('TypeError: Network request failed'), true],
     [new Error('Network request failed.'), false],
@@ -51,9 +58,10 @@ describe('a change of a task', () => {
     const recordEvent = async () =>
       isStored ? { status: 'recorded' as const, id: 'e' } : { status: 'no_session' as const };
     const endCall = jest.fn(async () => undefined);
+    const networkLossMonitor = createConfirmedNetworkLossMonitor;
     return {
       endCall,
-      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, endCall }),
+      result: runTaskSessionMutationWithFallback({ runCanonical, recordEvent, endCall, networkLossMonitor }),
     };
   };
   const unanswered = () => Promise.reject(networkLoss('silent', 'ETIMEDOUT'));
@@ -63,6 +71,15 @@ describe('a change of a task', () => {
     await expect(saved.result).resolves.toEqual({ status: 'saved_local' });
     expect(saved.endCall.mock.calls).toEqual([['e', 'unanswered']]);
     await expect(run(unanswered, false).result).rejects.toThrow('silent');
+  });
+
+  test('is saved at once when the network goes during the call', async () => {
+    const silent = () => new Promise(() => undefined);
+    const saved = run(silent);
+    phone.network.disconnect();
+    await expect(saved.result).resolves.toEqual({ status: 'saved_local' });
+    expect(saved.endCall.mock.calls).toEqual([['e', 'unanswered']]);
+    await expect(run(silent, false).result).rejects.toThrow('The Internet connection appears to be offline');
   });
 
   test('waits for its worker when a colleague has signed in before it could be sent', async () => {
