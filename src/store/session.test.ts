@@ -496,6 +496,22 @@ test.each([
   expect(await secureStore.getItem('worker_id')).toBe(key === 'session_token' ? ION : expected);
 });
 
+test.each<[string, boolean, object]>([
+  ['signs its worker in once the server has named him', true, { isAuthenticated: true, workerId: ION }],
+  [
+    'asks for a new sign-in where nobody says whose it is',
+    false,
+    { isAuthenticated: false, sessionToken: null, needsReLogin: true },
+  ],
+])('a stored session that names no worker %s', async (_case, isOnline, expected) => {
+  await withSessionOf(ION);
+  const { workerId, ...nameless } = JSON.parse((await readStoredCredentials()).auth_user!);
+  await storeCredentials({ auth_user: JSON.stringify(nameless), worker_id: null });
+  if (!isOnline) phone.network.disconnect();
+  expect((await startApplication()).session()).toMatchObject({ isLoading: false, ...expected });
+  expect((await readStoredCredentials()).worker_id).toBe(isOnline ? workerId : null);
+});
+
 describe('an expiry', () => {
   beforeEach(() => {
     jest.spyOn(console, 'log').mockImplementation();

@@ -17,6 +17,8 @@ import {
 } from './credentials';
 import type { Follow, HeldSession } from './follow';
 import { askServer, type ServerAnswer } from './serverRequest';
+import { clearInvalidSessionCredentials, SIGNED_OUT } from './sessionEnd';
+import { sessionVerdict } from './sessionErrors';
 import type { AuthUser } from './types';
 import { userFromStorage } from './user';
 import { gateFields, getStoredSessionVersionGate } from './versionGate';
@@ -25,10 +27,12 @@ const VALIDATION_LIMIT_MS = 10_000;
 const PICTURE_LIMIT_MS = 10_000;
 
 export function createRestore(
-  { commits, consent, getState, setState, httpUrl }: AuthContext,
+  context: AuthContext,
   follow: Follow,
   refreshSession: () => Promise<boolean>,
 ): () => Promise<void> {
+  const { commits, consent, getState, setState, httpUrl } = context;
+
   async function validate(sessionToken: string): Promise<ServerAnswer> {
     const headers = await buildWorkerSessionValidationHeaders(sessionToken);
     return askServer({ url: `${httpUrl}/auth/worker/session`, headers, timeoutMs: VALIDATION_LIMIT_MS });
@@ -80,22 +84,27 @@ export function createRestore(
     }
     const user: unknown = attempt(() => JSON.parse(userText));
     const workerId = resolveCanonicalStoredWorkerId(user, credentials.worker_id);
-    if (!isRecord(user) || !workerId) {
+    if (!isRecord(user)) {
       await storeCredentials({ auth_user: null, session_token: null, worker_id: null, session_expires_at: null });
       return null;
     }
-    if (workerId !== credentials.worker_id) await storeCredentials({ worker_id: workerId }).catch(() => undefined);
     const sessionExpiresAt = parseExpiresAt(credentials.session_expires_at);
+    const session = { sessionToken, sessionGeneration, sessionExpiresAt, ...gateFields(gate) };
+    if (!workerId) return session;
+    if (workerId !== credentials.worker_id) await storeCredentials({ worker_id: workerId }).catch(() => undefined);
     return {
+      ...session,
       user: userFromStorage(user, workerId, sessionGeneration),
-      sessionToken,
       workerId,
-      sessionGeneration,
-      sessionExpiresAt,
       needsReLogin: sessionExpiresAt !== null && sessionExpiresAt < officeTime.now(),
       authValidationStatus: 'offline_restored_unverified',
-      ...gateFields(gate),
     };
+  }
+
+  async function endNameless(isUntouched: () => boolean): Promise<void> {
+    if (!isUntouched()) return;
+    await clearInvalidSessionCredentials(context).catch(() => undefined);
+    setState({ ...SIGNED_OUT, needsReLogin: true });
   }
 
   async function restore(): Promise<void> {
@@ -105,6 +114,10 @@ export function createRestore(
     // What was recorded before sign-ins were counted is known to be his only until one is counted.
     if (held.sessionGeneration === null) await captureLegacyOwnerBeforeAuthChange();
     const answer = await answerWithin(validate(held.sessionToken), VALIDATION_LIMIT_MS).catch(() => undefined);
+    // Of a session that names no worker only the server can say whose it is.
+    if (!held.workerId && (!answer || sessionVerdict(answer) !== 'accepted')) {
+      return commits.inTurn(() => endNameless(isUntouched));
+    }
     const verdict = await follow('stored_session', held, answer, isUntouched);
     if (verdict === 'accepted') void answerWithin(bootstrapRemembered(), PICTURE_LIMIT_MS).then(renew);
     if (verdict === 'failed') void renew();
