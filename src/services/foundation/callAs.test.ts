@@ -4,6 +4,7 @@ import { callAs } from './callAs';
 import { convex } from './convex';
 
 const refusal = Object.assign(new Error('no'), { data: { code: 'invalid_session', sessionCode: 'session_not_found' } });
+const hidden = new Error('[CONVEX M(visits:book)] [Request ID: 7c1] Server Error\n  Called by client');
 const renew = () => useAuthStore.setState({ sessionToken: 'new' });
 const handOver = () => useAuthStore.setState({ workerId: 'ion', sessionToken: 'of ion' });
 
@@ -34,6 +35,10 @@ test.each<[string, Case]>([
   [
     'goes once more after the server has prolonged the same token',
     { meets: [refusal], refreshSession: refreshed(() => {}, true), tried: ['old', 'old'], refreshes: 1 },
+  ],
+  [
+    'goes once more where the server hides why it failed: the session may have ended',
+    { meets: [hidden], refreshSession: refreshed(renew, true), tried: ['old', 'new'], refreshes: 1 },
   ],
   [
     'does not go a third time',

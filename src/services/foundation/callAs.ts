@@ -1,6 +1,6 @@
 import { useAuthStore } from '@/store/authStore';
 import type { CapturedSession } from '@/store/signedIn';
-import { isSessionError, SessionLeft } from './callFailure';
+import { isSessionError, mayBeSessionError, SessionLeft } from './callFailure';
 import { type BackendArguments, convex } from './convex';
 
 export { SessionLeft };
@@ -41,5 +41,6 @@ export function callAs<Answer = unknown>(
   args: BackendArguments = {},
   kind: 'query' | 'mutation' | 'action' = 'mutation',
 ): Promise<Answer> {
-  return withTokenOf(session, (sessionToken) => convex[kind]<Answer>(name, { ...args, sessionToken }));
+  const call = (sessionToken: string) => convex[kind]<Answer>(name, { ...args, sessionToken });
+  return withTokenOf(session, call, mayBeSessionError);
 }

@@ -94,6 +94,11 @@ export function isSessionError(error: unknown): boolean {
   return saysSessionEnded(error) || ENDED_SESSION_TEXTS.some((known) => message.includes(known));
 }
 
+const HIDDEN_REASON = /\[CONVEX M\(.+\)\].*server error/is;
+
+/** Of a mutation that failed by itself the backend hides the reason. It may have been the session. */
+export const mayBeSessionError = (error: unknown) => isSessionError(error) || HIDDEN_REASON.test(errorText(error));
+
 /** The call was not sent: whoever it was for is no longer signed in. */
 export class SessionLeft extends Error {
   constructor() {

@@ -109,7 +109,7 @@ test('a chunk that waited for thirty days no longer leaves the phone', async () 
 });
 
 const FAILURES: [string, Fault][] = [
-  ['fails', { do: 'fail' }],
+  ['fails', { do: 'fail', message: 'Too many bytes read' }],
   ['loses its answer', { do: 'drop' }],
   ['answers nonsense', { do: 'answer', body: 'ok', status: 403 }],
 ];

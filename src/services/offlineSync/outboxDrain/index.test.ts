@@ -155,6 +155,14 @@ test('a renewed token is used at once', async () => {
   expect(visitsOnServer(visits)).toEqual(visits);
 });
 
+test('an arrival goes out at once where the server hides that it refused the old token', async () => {
+  await signIn(ION);
+  await recordVisit({ checkIn: clock.now() - HOUR, checkOut: null });
+  backend().controls.rotateToken({ workerId: ION });
+  backend().controls.addFault({ target: INGEST, fault: { do: 'fail' }, times: 1 });
+  expect(await createEngine().pushOfflineV2Outbox()).toMatchObject({ pushed: 1, errors: [] });
+});
+
 test('when the session has ended, everything waits for the next sign-in, and nobody reads the token', async () => {
   await signIn(ION);
   const token = useAuthStore.getState().sessionToken!;

@@ -1,4 +1,5 @@
 import type { OutboxRowV2 } from '@/database/offlineV2';
+import { mayBeSessionError } from '@/services/foundation/callFailure';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractStructuredSyncErrorCode } from '../errors';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
@@ -70,6 +71,10 @@ export function shouldFallbackFromReceiptIngest(error: unknown): boolean {
     (message.includes('attendancemobileingest') && INGEST_MISSING_TEXTS.some((text) => message.includes(text)))
   );
 }
+
+/** Whether hours that the receipt ingest did not take are worth another try with a renewed session. */
+export const isReceiptIngestSessionRetryCandidate = (error: unknown) =>
+  mayBeSessionError(error) || extractStructuredSyncErrorCode(error) === 'attendance_mobile_ingest_retry';
 
 const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];
 

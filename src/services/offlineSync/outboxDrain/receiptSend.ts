@@ -17,7 +17,11 @@ import { logRuntimeEvent } from '../reporting';
 import { SendFailure } from '../serverAnswers';
 import { isUsableConvexTimeEntryId } from '../serverTimeEntries';
 import { withTimeout } from '../timing';
-import { assertCheckoutReceiptAnchorMatches, buildReceiptSyncError } from './receiptErrors';
+import {
+  assertCheckoutReceiptAnchorMatches,
+  buildReceiptSyncError,
+  isReceiptIngestSessionRetryCandidate,
+} from './receiptErrors';
 
 export interface ReceiptSendRequest {
   /** All of one owner. */
@@ -65,7 +69,7 @@ export async function sendAttendanceReceiptOperations(request: ReceiptSendReques
       convex.mutation<ReceiptReply>('attendanceMobileIngest:ingestBatch', { sessionToken, companyId, operations }),
     );
   try {
-    return await withTokenOf(session, ingest);
+    return await withTokenOf(session, ingest, isReceiptIngestSessionRetryCandidate);
   } catch (error) {
     const found = isSessionError(error) ? null : await lookUp(request);
     if (hasDecided(found)) return found;
