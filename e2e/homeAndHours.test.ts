@@ -147,9 +147,8 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('calendar-screen').getByText('Salvat pe telefon').waitFor();
   await part(`day-${workedOn}-worked_unverified`).click();
   await labelled(/^Telefon: 3h/).waitFor();
-  // The hours of the morning, which the office has approved before.
-  await labelled(/^Server: 2h/).waitFor();
-  await labelled(/^Aprobate pentru plată: 2h/).waitFor();
+  await labelled('Server: —').waitFor();
+  await labelled('Aprobate pentru plată: —').waitFor();
   await press('Închide');
   await press('Înapoi');
 
@@ -241,5 +240,5 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await phone.open();
   await isListed();
   await press('Calendarul lunii — toate zilele colorate');
-  await labelled(`Azi · aprobate: ${hours}`).waitFor();
+  await labelled(`Ore azi: ${hours}`).waitFor();
 });

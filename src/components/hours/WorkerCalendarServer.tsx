@@ -33,7 +33,7 @@ const NONE: never[] = [];
 export function toldOfMonth({ entries, payroll, state }: WorkerCalendarFeed, account: OfficeAccount | null) {
   if (isRead(state)) return { serverEntries: entries, payrollDays: payroll };
   const { myTimeEntries: serverEntries = NONE } = account ?? {};
-  return { serverEntries, payrollDays: account?.payroll?.days ?? NONE, isRemembered: true };
+  return { serverEntries, payrollDays: account?.payroll?.days ?? NONE };
 }
 
 interface WorkerCalendarServerProps {

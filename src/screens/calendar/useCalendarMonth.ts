@@ -22,7 +22,7 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
   const server = useMobileSessionBootstrap();
   const office = useOfficeAccount(server, useOfficialAttendanceMirror());
   const present = useAttendanceDisplayTruth(history.displaySnapshot, office, { ticks: false });
-  const { serverEntries, payrollDays, isRemembered } = toldOfMonth(feed, office.account);
+  const { serverEntries, payrollDays } = toldOfMonth(feed, office.account);
   const localEntries = history.rows;
   const localComplete = history.coverage === 'complete';
   const { complete: serverComplete } = feed;
@@ -36,9 +36,8 @@ export function useCalendarMonth(monthKey: string, feed: WorkerCalendarFeed) {
         serverEntries,
         payrollDays,
         serverComplete,
-        isRemembered,
       }),
-    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete, isRemembered],
+    [monthKey, now, localEntries, localComplete, serverEntries, payrollDays, serverComplete],
   );
 
   const sync = useSyncStatus();

@@ -54,12 +54,7 @@ test.each<[string, Partial<WorkerCalendarInput>, object]>([
     { serverMissingCount: 0, localHours: 8, serverHours: null, approvedHours: null },
   ],
   [
-    'an approved visit whose month cannot be read',
-    { ...paid, payrollDays: [], serverComplete: false, isRemembered: true },
-    { state: 'approved', approvedHours: 8, serverHours: 8 },
-  ],
-  [
-    'one of a month with pages left: the day’s other visits may stand there',
+    'an approved visit without the figures of payroll, which may deduct from it',
     { ...paid, payrollDays: [], serverComplete: false },
     { state: 'worked_unverified', approvedHours: null, serverHours: null },
   ],

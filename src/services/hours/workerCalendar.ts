@@ -12,7 +12,6 @@ import type { WordedEntry } from './entryWording';
 import {
   buildMonthLedger,
   type DayState,
-  entryState,
   type MonthLedger,
   type MonthLedgerDay,
   minutesAsHours,
@@ -59,8 +58,6 @@ export interface WorkerCalendarInput {
   payrollDays: readonly PayrollDay[];
   localComplete: boolean;
   serverComplete: boolean;
-  /** The server does not tell the month: its entries and figures are those that it told before. */
-  isRemembered?: boolean;
 }
 
 const dayOf = ({ date }: { date?: Time }) => toRomaniaDateKey(date);
@@ -149,18 +146,13 @@ export function buildWorkerCalendar(input: WorkerCalendarInput): WorkerCalendar 
 
 function buildDay(
   ledgerDay: MonthLedgerDay,
-  { now, payrollDays, localComplete, serverComplete, isRemembered }: WorkerCalendarInput,
+  { now, payrollDays, localComplete, serverComplete }: WorkerCalendarInput,
   records: Pick<WorkerCalendarDay, 'localEntries' | 'serverEntries' | 'serverMissingCount' | 'countedHours'>,
 ): WorkerCalendarDay {
   const payroll = payrollDays.find(({ dayKey }) => dayKey === ledgerDay.dayKey);
   const figures = payroll?.status === 'updating' ? undefined : payroll;
-  const { serverEntries } = records;
-  // While the month's figures cannot be read, those of its visits count that are known to be approved.
-  const isToldByVisits = !payroll && !!isRemembered && serverEntries.every((one) => entryState(one) === 'approved');
-  const approvedHours = isToldByVisits
-    ? hoursOfAll(serverEntries)
-    : minutesAsHours(figures?.payableMinutes ?? undefined);
-  const entryHours = serverComplete || isToldByVisits ? hoursOfAll(serverEntries) : null;
+  const approvedHours = minutesAsHours(figures?.payableMinutes ?? undefined);
+  const entryHours = serverComplete ? hoursOfAll(records.serverEntries) : null;
   const pending = records.localEntries.filter(isAwaitingOffice);
   const day: WorkerCalendarDay = {
     ...ledgerDay,
