@@ -3,10 +3,17 @@ import { backgroundTasks } from '#platform/backgroundTasks';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { manualAttendanceScopeCache } from '@/services/attendanceMode/manualAttendanceScopeCache';
+import { refreshRelease1Context } from '@/services/mobileAgent/adapters/contextRefresh';
 import { geofencedScopeKey, selectGeofencedProjects } from '@/services/sites/offlineProjects';
 import { getPontajManualRescueProjects } from '@/services/timeTracking/manualRescue';
 import { captureSession } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
+
+/** The office's command, as the agent carries it out. */
+backgroundTasks.register('RefreshSites', async () => {
+  await waitForStoredSession();
+  return refreshRelease1Context({ requestedSections: ['sites'] });
+});
 
 /** Where the attendance screen would let him check in, opened now without a network. */
 backgroundTasks.register('OfferSites', async () => {

@@ -43,6 +43,18 @@ test('a site whose area the office corrects counts from then on for whoever stan
   expect(Number((await openVisit())?.checkInTs) - correctedAt).toBeLessThan(20 * MINUTE);
 });
 
+test('a corrected site counts at once where the office has the phone ask for it', async () => {
+  await begin((backend) => moveSite(backend, 0.1));
+  await pass(HOUR);
+  moveSite(pocket.backend, -0.1);
+  expect(await pocket.phone.application.wake('RefreshSites')).toEqual({ siteRefresh: 'refreshed' });
+  await pocket.phone.application.kill();
+  pocket.arrive();
+  const toldAt = pocket.phone.time.now();
+  await pass(10 * MINUTE);
+  expect(Number((await openVisit())?.checkInTs) - toldAt).toBeLessThan(5 * MINUTE);
+});
+
 test('whoever is sent to a new site can check in there by hand, though he first opens the application without a network', async () => {
   await begin((backend) => backend.controls.setAttendanceRules({ workerId, attendanceMode: 'manual' }));
   await pass(30 * MINUTE);

@@ -1,6 +1,7 @@
 import { officeTime } from '@/utils/time';
 import '@/services/offlineSync/testing/backendAddress';
 import { DEMONSTRATION } from '@simulator/backend';
+import type { FaultRule } from '@simulator/backend/faults';
 import { publishSubject } from '@simulator/backend/rules/agent/subjects';
 import { STORAGE_PATHS } from '@simulator/backend/storage';
 import { phone } from '@simulator/testing/phone';
@@ -13,6 +14,7 @@ import { clearTray, idsInTray } from '@/services/notifications/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import type { SyncResult } from '@/services/offlineSync/syncResult';
 import { withSyncEngine } from '@/services/offlineSync/testing';
+import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
@@ -134,21 +136,29 @@ test('the office can ask for a refresh and for the phone’s health', async () =
   ]);
 });
 
-test('the sites that the office wants brought are asked for after a pass under way, which may have asked before', async () => {
-  const answer = async () => ({ success: !offlineSyncService.status.isSyncing }) as SyncResult;
-  const sync = jest.spyOn(offlineSyncService, 'sync').mockImplementation(answer);
-  const underWay = offlineSyncService.takeSyncLock()!;
-  const command = { commandType: 'refresh_context_v1' as const, payload: { sections: ['sites'] } };
-  office().sendAgentCommand({ workerId: ion, command });
-  const woken = wake();
-  await until(async () => expect((await mobileAgentV1Store.getHealth()).processingCommands).toBe(1));
-  offlineSyncService.releaseSyncLock(underWay);
-  offlineSyncService.notifyListeners();
-  await woken;
-  sync.mockRestore();
-  const { receipts } = atOffice().commands[0]!;
-  expect(receipts.find(({ type }) => type === 'succeeded')?.details).toMatchObject({
-    result: { siteRefresh: 'refreshed' },
+describe('the sites that the office wants brought', () => {
+  const refreshed = async () => {
+    const command = { commandType: 'refresh_context_v1' as const, payload: { sections: ['sites'] } };
+    office().sendAgentCommand({ workerId: ion, command });
+    await wake();
+    const { receipts } = atOffice().commands[0]!;
+    return (receipts.find(({ type }) => type === 'succeeded')!.details as { result: object }).result;
+  };
+
+  test('come by themselves, also while a pass is under way', async () => {
+    const underWay = offlineSyncService.takeSyncLock()!;
+    expect(await refreshed()).toMatchObject({ siteRefresh: 'refreshed' });
+    offlineSyncService.releaseSyncLock(underWay);
+  });
+
+  test.each<[string, FaultRule['fault']]>([
+    ['skipped_unavailable', { do: 'answer', body: { status: 'disabled' } }],
+    ['skipped_empty', { do: 'answer', body: { status: 'ok', projects: { rows: [] } } }],
+    ['failed', { do: 'fail' }],
+  ])('or the office reads why not: %s', async (siteRefresh, fault) => {
+    office().addFault({ target: BOOTSTRAP_QUERY, fault });
+    expect(await refreshed()).toMatchObject({ siteRefresh });
+    office().liftFault();
   });
 });
 
