@@ -38,6 +38,7 @@ export type ScopeSource =
   | 'all_projects'
   | 'offline_db_scoped'
   | 'offline_db_company'
+  | 'preserved_memory'
   | 'native_shadow_only'
   | 'confirmed_empty';
 

@@ -1,4 +1,5 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
+import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
@@ -7,7 +8,8 @@ import type { TrackingInputs } from './types';
 import { buildWorkSiteScope } from './workSiteScope';
 
 const SCOPE = '@offline_geofenced_scope:ana';
-const owner = { companyId: 'firm', workerId: 'ana', hasToken: true };
+const owner = { companyId: 'firm', workerId: 'ana', sessionGeneration: 1, hasToken: true };
+const MINUTE = 60_000;
 const project = (_id: string): BootstrapProject => ({
   _id,
   companyId: 'firm',
@@ -55,6 +57,7 @@ async function sitesOf(known: Known) {
 }
 
 beforeEach(async () => {
+  owner.sessionGeneration += 1;
   await offlineDb.initialize();
   offlineDb.projectsCache = [];
   await keyValue.multiRemove(await keyValue.getAllKeys());
@@ -102,6 +105,25 @@ test('a start without a network goes on with where the office last had him work'
   await keyValue.setItem(SCOPE, JSON.stringify([' school ', 7]));
   expect(await sitesOf({ isAnswered: false })).toMatchObject({ sites: ['school'], scopeSource: 'offline_db_scoped' });
   expect((await sitesOf({ isAnswered: false, siteSnapshot: snapshot })).sites).toEqual(['house', 'school']);
+});
+
+test('while the office’s list is awaited anew, the last one stands for a quarter of an hour', async () => {
+  await sitesOf({ projects: ['house'] });
+  const now = clock.now();
+  jest.spyOn(clock, 'now').mockReturnValue(now + 14 * MINUTE);
+  expect(await sitesOf({ isAnswered: false })).toMatchObject({
+    sites: ['house'],
+    scopeSource: 'preserved_memory',
+    scopeTruth: 'loading_with_local_scope',
+  });
+  expect((await sitesOf({ isAnswered: false, workerId: 'ion' })).sites).toEqual([]);
+  jest.spyOn(clock, 'now').mockReturnValue(now + 30 * MINUTE);
+  expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
+
+  // The office's word ends it at once.
+  await sitesOf({ projects: ['house'] });
+  await sitesOf({ isStrict: true });
+  expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
 });
 
 test('once the office has told, nothing that the phone has stored is watched beside it', async () => {

@@ -2,7 +2,9 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { buildWorkSitesFromProjects, countProjectsMissingGeometry } from '@/services/attendanceCore/projectWorkSites';
 import type { AutomationLifecycle } from '@/services/attendanceMode/pontajConfigBuilder';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
+import { isSameSignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
+import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import {
   buildWorkSitesFromRuntimeSiteSnapshot,
   hasWorksiteCoverage,
@@ -23,6 +25,15 @@ export interface ScopeRequest {
   siteSnapshot: WorkSite[] | null;
   lifecycle: AutomationLifecycle | null;
   nativeHealth: NativeShadow['health'];
+}
+
+const HOLD_MS = 900_000;
+
+/** The last list in this process. It stands while the office's is awaited anew, or nobody would be seen to arrive meanwhile. */
+let held: { owner: TrackingOwner; sites: WorkSite[]; life: Wait } | null = null;
+
+function heldFor(owner: TrackingOwner): WorkSite[] {
+  return held && isSameSignIn(held.owner, owner) && !isWaitOver(held.life) ? held.sites : [];
 }
 
 /**
@@ -60,8 +71,11 @@ class ScopeBuilder {
     // Nothing that the phone has stored may keep the worker from being recorded.
     else if (owner.companyId) await this.takeStoredProjects(owner.companyId).catch(() => undefined);
     const { sites, scopeSource } = this.scope;
-    if (sites.length > 0) this.take(sites, scopeSource);
-    else if (this.isLoading) this.tellWhatCoreWatches();
+    if (sites.length > 0) {
+      this.take(sites, scopeSource);
+      held = { owner, sites, life: startWait(HOLD_MS) };
+    } else if (this.isLoading) this.bridgeLoading();
+    else held = null;
     return this.scope;
   }
 
@@ -128,6 +142,17 @@ class ScopeBuilder {
     } else if (this.isCovered || this.isLoading) return;
     else if (unlocated > 0) this.markEmpty('missing_geometry');
     else if (scopedIds.length > 0) this.markEmpty('runtime_sites');
+  }
+
+  private bridgeLoading(): void {
+    const sites = heldFor(this.request.owner);
+    if (sites.length === 0) {
+      this.tellWhatCoreWatches();
+      return;
+    }
+    this.take(sites, 'preserved_memory');
+    const metadata = { source: 'memory', preservedSitesCount: sites.length };
+    this.report('assignment_scope_loading_preserved_sites', metadata);
   }
 
   /** While the server has not said where the worker is assigned, an empty list means that nothing is known yet. */
