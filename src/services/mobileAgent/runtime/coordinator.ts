@@ -146,15 +146,16 @@ export class MobileAgentSyncCoordinator {
     }).then(countsOrFailure);
   }
 
-  /** Once more after a batch that has settled something: a report waits until its task's ticks are. */
   async drainFieldActions(session: MobileAgentSession): Promise<DrainCounts> {
-    const { sent, deadLettered } = countsOrFailure(
-      await sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
+    const send = () =>
+      sendFieldActionBatch(this.store, this.claimFor(session), (actions) =>
         this.transport.sendFieldActions({ session, actions }),
-      ),
-    );
-    if (sent + deadLettered === 0) return { sent, deadLettered };
-    const next = await this.drainFieldActions(session);
+      );
+    const first = await send();
+    const { sent, deadLettered } = countsOrFailure(first);
+    // What is left behind a batch with room for more had waited for it: a report does until its task's ticks are settled.
+    if (first.claimed === BATCH_SIZE || sent + deadLettered === 0) return { sent, deadLettered };
+    const next = countsOrFailure(await send());
     return { sent: sent + next.sent, deadLettered: deadLettered + next.deadLettered };
   }
 

@@ -200,6 +200,14 @@ test('what one wake leaves of 60 commands runs in the next, also offline', async
   expect((await wake()).execution.succeeded).toBe(10);
 });
 
+test('what one wake leaves of 60 entries goes out with the next', async () => {
+  const { host, wake } = await setUp();
+  phone.network.disconnect();
+  for (let number = 0; number < 60; number += 1) await host.recordFieldAction(LOG);
+  phone.network.connect();
+  expect([await wake(), await wake()]).toMatchObject([{ fieldActions: { sent: 50 } }, { fieldActions: { sent: 10 } }]);
+});
+
 test('a page that the store refuses changes nothing', async () => {
   const { wake, transport, everything } = await setUp();
   await wake();
