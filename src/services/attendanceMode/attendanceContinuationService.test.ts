@@ -270,7 +270,7 @@ describe('before evidence', () => {
     core([]);
     expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
     core([row]);
-    await expect(syncAttendanceContinuationsBeforeEvidence()).rejects.toThrow('session_left');
+    expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(false);
     signOut();
     expect(await syncAttendanceContinuationsBeforeEvidence()).toBe(true);
   });

@@ -213,7 +213,7 @@ export const syncAttendanceContinuationsBeforeEvidence = singleFlight(async (): 
   const session = captureSession();
   if (!isCompleteOwner(session)) return true;
   const pending = recordsOf(await attendanceCoreModule.listPendingAttendanceContinuations(MAX_PENDING));
-  if (!session.isCurrent()) return false;
+  if (!session.isCurrent() || (pending.length > 0 && session.token() === null)) return false;
   for (const continuation of pending) {
     if (!isSameOwner(continuation, session) || refusedOperations.has(continuation.operationId)) continue;
     const delivering = deliver(continuation, session);

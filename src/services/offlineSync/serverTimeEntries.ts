@@ -33,10 +33,13 @@ export function isUsableConvexTimeEntryId(candidate: unknown): candidate is stri
   );
 }
 
+const NATIVE_SOURCE = /^(attendance_core|shadow|native)_/;
+
 /** The word by which the server knows where an entry came from. */
-export function normalizeServerTimeEntrySource(source: unknown): string {
+export function normalizeServerTimeEntrySource(source: unknown, fallback = 'mobile'): string {
   const word = typeof source === 'string' ? source.trim().toLowerCase() : '';
-  return SERVER_SOURCES.includes(word) ? word : 'mobile';
+  if (SERVER_SOURCES.includes(word)) return word;
+  return NATIVE_SOURCE.test(word) ? 'mobile' : fallback;
 }
 
 /** "latitude,longitude", also from the JSON form that earlier versions stored; any other text stays as it is. */

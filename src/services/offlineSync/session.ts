@@ -47,7 +47,7 @@ export function setOnSessionError(engine: OfflineSyncService, callback: (() => v
 }
 
 /** Without anybody to tell, it waits for the next one who asks to be told. */
-export function notifySessionError(engine: OfflineSyncService, session: CapturedSession): void {
+export function notifySessionError(engine: OfflineSyncService, session: CapturedSession = captureSession()): void {
   engine.refusedSession = session;
   tellOfRefusedSession(engine);
 }

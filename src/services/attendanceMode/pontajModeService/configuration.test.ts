@@ -234,6 +234,17 @@ test('a change counts at once, is told once, and fails when the phone can’t ke
   expect(alsoTold).toHaveBeenCalledTimes(1);
 });
 
+test('a configuration names its owner only when all of him is known', async () => {
+  const service = new PontajModeService();
+  const ownerAfter = async (sessionGeneration: number | null) => {
+    useAuthStore.setState({ sessionGeneration });
+    await service.initialize('ana');
+    return service.getConfig().runtimeOwner;
+  };
+  expect(await ownerAfter(null)).toBeNull();
+  expect(await ownerAfter(4)).toMatchObject({ ...ana, sessionGeneration: 4 });
+});
+
 test('the end of a worker’s service ends a start under way, too', async () => {
   await keyValue.setItem(KEY, JSON.stringify({ mode: 'manual' }));
   const service = new PontajModeService();

@@ -3,6 +3,7 @@ import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
 import { toastService } from '@/services/feedback/toastService';
+import { isCompleteOwner } from '@/store/authStore';
 import { captureSession, isSameSignIn, type SignIn } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { Listeners } from '@/utils/listeners';
@@ -105,7 +106,8 @@ export class WorkerConfiguration {
 
   view(): PontajConfigView {
     const { status = 'unresolved', owner = null } = this.runtimeConfigHydration ?? {};
-    return { ...this.config, runtimeConfigHydration: status, runtimeOwner: owner };
+    const isKnown = owner && isCompleteOwner(owner) && owner.sessionGeneration !== null;
+    return { ...this.config, runtimeConfigHydration: status, runtimeOwner: isKnown ? owner : null };
   }
 
   /** Begins anew for a worker; the answered record tells how far it came. */

@@ -129,14 +129,16 @@ test('what the phone keeps for the time without a network outlives an answer tha
 
 test('a project leaves the phone only when a whole list no longer names it', async () => {
   const site = { _id: 'p1', companyId: COMPANY, name: 'Bloc' };
-  const listed = async (projects: object) => {
+  const listed = async (projects: object, others: object = {}) => {
     await signIn(ION);
-    const body = { status: 'ok', projects: { rows: [site], ...projects } };
+    const body = { status: 'ok', projects: { rows: [site], ...projects }, ...others };
     backend().controls.addFault({ target: BOOTSTRAP_QUERY, times: 1, fault: { do: 'answer', body } });
     await engine.pullData();
     return names();
   };
   await offlineDb.bulkUpsertProjects([{ convex_id: 'old', company_id: COMPANY, name: 'Vechi' }]);
+  const lost = { unchanged: true, revision: 'lost' };
+  expect(await listed({ authoritativeForScope: true }, { dashboardStats: lost })).toEqual(['old', 'p1']);
   expect(await listed({ authoritativeForScope: true })).toEqual(['old', 'p1']);
   expect(await listed({ authoritativeForPrune: true, authoritativeForScope: true, hasMore: true })).toEqual([
     'old',

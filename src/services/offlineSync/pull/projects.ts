@@ -2,6 +2,7 @@ import type { OfflineProject, Unsaved } from '@/database/asyncStorageDb';
 import { callAs } from '@/services/foundation/callAs';
 import { convex } from '@/services/foundation/convex';
 import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { hasWholeSections } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { offlineSyncPartner } from '../partners';
@@ -19,11 +20,11 @@ type ListAnswer = BootstrapProject[] | { rows?: BootstrapProject[]; authoritativ
 
 const NONE: ProjectList = { rows: [], isComplete: false };
 
-/** Answers how many projects came. Those of the bootstrap are kept with the rest of it. */
+/** Answers how many projects came. Those of a whole bootstrap are kept with the rest of it. */
 export async function pullProjects(scope: PullScope): Promise<number> {
   const section = sectionOf(scope.bootstrap);
-  if (section) return section.rows.length;
-  const list = await listProjects(scope);
+  if (section && hasWholeSections(scope.bootstrap!)) return section.rows.length;
+  const list = section ?? (await listProjects(scope));
   if (scope.session.isCurrent()) await storeProjects(list);
   return list.rows.length;
 }
