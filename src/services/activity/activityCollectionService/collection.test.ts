@@ -59,16 +59,13 @@ test('a question to the core that ran out of time costs the sample no position',
   expect(world.rows[0]).toMatchObject({ latitude: 44.48 });
 });
 
-test.each([
-  ['but not when a pass has just brought everything through', true, 0],
-  ['when none has', false, 1],
-])('a visit that goes on is synchronised every five minutes, %s', async (_, isUpToDate, passes) => {
-  jest.spyOn(offlineSyncService, 'isUpToDate').mockResolvedValue(isUpToDate);
+test('a visit that goes on is synchronised every five minutes', async () => {
+  jest.spyOn(offlineSyncService, 'isUpToDate').mockResolvedValue(true);
   await start();
   await pass(4 * 60 * SECOND);
   jest.mocked(offlineSyncService.sync).mockClear();
   await pass(2 * 60 * SECOND);
-  expect(offlineSyncService.sync).toHaveBeenCalledTimes(passes);
+  expect(offlineSyncService.sync).toHaveBeenCalledTimes(1);
 });
 
 test('nothing starts for a visit that is not the open one', async () => {

@@ -16,11 +16,6 @@ export async function syncQuietly(): Promise<void> {
   await offlineSyncService.sync().catch(() => undefined);
 }
 
-/** Samples since the last pass can go with the next. Attendance that waits is never up to date. */
-async function syncUnlessJustDone(): Promise<void> {
-  if (!(await offlineSyncService.isUpToDate())) await syncQuietly();
-}
-
 /** The timers of one run. */
 export class SampleSchedule {
   intervalSeconds = FIRST_INTERVAL_S;
@@ -34,7 +29,7 @@ export class SampleSchedule {
     this.scheduleSamples();
     this.every('gap', GAP_LOOK_EVERY_MS, () => this.watchGap());
     this.every('warmUp', WARM_UP.everyMs, () => this.warmUp());
-    this.every('sync', SYNC_EVERY_MS, syncUnlessJustDone);
+    this.every('sync', SYNC_EVERY_MS, syncQuietly);
     this.every('firstSync', FIRST_SYNC_AFTER_MS, () => {
       this.cancel('firstSync');
       void syncQuietly();
