@@ -134,6 +134,16 @@ test('when a colleague signs in during a run, nothing of the first worker is sta
   await expect(authority.sign('anything')).rejects.toThrow('recovery_owner_changed');
 });
 
+test('while a worker signs out, a kick begins nothing', async () => {
+  const ended = jest.fn();
+  const stop = service.subscribeStatus(ended);
+  const leaving = service.clearForLogout();
+  service.kick();
+  await leaving;
+  stop();
+  expect(ended).not.toHaveBeenCalled();
+});
+
 test('what a kiosk took down is in no copy but its own worker’s, with an interruption of a visit that the server knows', async () => {
   const { elena: manager, mihai: workerId } = DEMONSTRATION.workers;
   const db = await offlineV2SqliteClient.getDb();

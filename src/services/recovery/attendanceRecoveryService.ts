@@ -45,6 +45,7 @@ export class AttendanceRecoveryService {
   /** Signed out, although the session store may still name its worker. */
   private left: SignIn | null = null;
   private pendingKick = false;
+  private isLeaving = false;
   private readonly statusListeners = new Listeners();
 
   /** The listener hears of the end of every run. */
@@ -118,11 +119,15 @@ export class AttendanceRecoveryService {
 
   async clearForLogout(): Promise<void> {
     this.left = captureSession();
-    await this.forgetGrant();
+    this.isLeaving = true;
+    await this.forgetGrant().finally(() => {
+      this.isLeaving = false;
+    });
   }
 
   /** However many kicks come during a run, one more run follows it. */
   kick(): void {
+    if (this.isLeaving) return;
     if (this.inFlight) {
       this.pendingKick = true;
       return;
