@@ -1,4 +1,4 @@
-import { withTokenOf } from '@/services/foundation/callAs';
+import { type Renewal, withTokenOf } from '@/services/foundation/callAs';
 import { isSessionError } from '@/services/foundation/callFailure';
 import { type BackendArguments, convex } from '@/services/foundation/convex';
 import type { AuthUser } from '@/store/authStore';
@@ -181,17 +181,29 @@ const ENDED_SESSION: readonly unknown[] = ['invalid_session', 'expired', 'revoke
 /** Whether the bootstrap's status says that the session lets the phone read nothing more. */
 export const isEndedSessionStatus = (status: unknown): boolean => ENDED_SESSION.includes(status);
 
-/** Null once the session has ended. This function alone tells of that by its answer, and not by a failure. */
+const eventOf = ({ refreshed, tokenChanged }: Renewal) => {
+  if (refreshed) return 'mobile_bootstrap_session_refresh_recovered';
+  return tokenChanged ? 'mobile_bootstrap_stale_session_ignored' : 'mobile_bootstrap_session_invalid';
+};
+
+/**
+ * Null once the session has ended. This function alone tells of that by its answer, and not by a failure. What became of
+ * the session then is noted for support.
+ */
 export async function askForBootstrap(
   session: CapturedSession,
   question: BackendArguments,
+  note: (event: string, status: unknown) => void = () => undefined,
 ): Promise<MobileSessionBootstrap | null> {
+  let status: unknown;
+  const ask = async (sessionToken: string) => {
+    const answer = await convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, { sessionToken, ...question });
+    status = answer?.status;
+    if (isEndedSessionStatus(status)) throw new Error('invalid_session');
+    return answer;
+  };
   try {
-    return await withTokenOf(session, async (sessionToken) => {
-      const answer = await convex.query<MobileSessionBootstrap | null>(BOOTSTRAP_QUERY, { sessionToken, ...question });
-      if (isEndedSessionStatus(answer?.status)) throw new Error('invalid_session');
-      return answer;
-    });
+    return await withTokenOf(session, ask, isSessionError, (renewal) => note(eventOf(renewal), status));
   } catch (error) {
     if (isSessionError(error)) return null;
     throw error;

@@ -303,9 +303,12 @@ test.each(['before the phone has read', 'after it has read'])(
   },
 );
 
-test('every step of a fetch is on record under one operation', async () => {
-  await service.initialize(workers.ion);
-  answer({ error: 'busy' }, 500);
-  await service.refreshConfig();
-  expect(stages().sort()).toEqual(['bootstrap_http_error', 'request_sent', 'start']);
-});
+test.each([500, 401])(
+  'every step of a fetch is on record under one operation, also one that ends with %i',
+  async (status) => {
+    await service.initialize(workers.ion);
+    answer({ error: 'busy' }, status);
+    await service.refreshConfig();
+    expect(stages().sort()).toEqual(['bootstrap_http_error', 'request_sent', 'start']);
+  },
+);

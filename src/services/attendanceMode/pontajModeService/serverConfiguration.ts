@@ -84,10 +84,12 @@ export class ServerConfiguration {
       const fetch = { order: this.fetches, session, report };
       return await withTokenOf(session, (token) => this.ask(origin, token, fetch));
     } catch (error) {
-      report('exception', 'failure', {
-        errorCode: isSessionError(error) ? 'sync_session_expired' : 'config_fetch_exception',
-        metadata: { message: errorText(error) },
-      });
+      if (isSessionError(error)) {
+        report('bootstrap_http_error', 'failure', { errorCode: 'sync_session_expired', metadata: { status: 401 } });
+      } else {
+        const metadata = { message: errorText(error) };
+        report('exception', 'failure', { errorCode: 'config_fetch_exception', metadata });
+      }
       return null;
     }
   }

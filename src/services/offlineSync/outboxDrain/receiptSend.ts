@@ -1,5 +1,5 @@
 import type { OfflineV2Store, OutboxRowV2 } from '@/database/offlineV2';
-import { callAs, withTokenOf } from '@/services/foundation/callAs';
+import { callAs, type Renewal, withTokenOf } from '@/services/foundation/callAs';
 import { isSessionError } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
 import type { CapturedSession } from '@/store/signedIn';
@@ -59,6 +59,11 @@ function hasDecided(reply: ReceiptReply): boolean {
   return receiptsOf(reply).some(({ status }) => FINAL_STATUSES.includes(status));
 }
 
+function noteRenewal(renewal: Renewal): void {
+  const event = 'attendance_receipt_session_refresh_retry';
+  if (renewal.refreshed || renewal.tokenChanged) void logRuntimeEvent({ event, ...renewal });
+}
+
 /** Without an answer the operations may still have arrived: their receipts tell. */
 export async function sendAttendanceReceiptOperations(request: ReceiptSendRequest): Promise<ReceiptReply> {
   const { session, companyId, operations, retrying } = request;
@@ -69,7 +74,7 @@ export async function sendAttendanceReceiptOperations(request: ReceiptSendReques
       convex.mutation<ReceiptReply>('attendanceMobileIngest:ingestBatch', { sessionToken, companyId, operations }),
     );
   try {
-    return await withTokenOf(session, ingest, isReceiptIngestSessionRetryCandidate);
+    return await withTokenOf(session, ingest, isReceiptIngestSessionRetryCandidate, noteRenewal);
   } catch (error) {
     const found = isSessionError(error) ? null : await lookUp(request);
     if (hasDecided(found)) return found;

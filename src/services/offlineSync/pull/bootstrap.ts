@@ -29,7 +29,8 @@ export async function fetchBootstrap(
   let answer: MobileSessionBootstrap | null = null;
   try {
     const question = { projectLimit, recentEntryLimit, ...(knownRevisions && { knownRevisions }) };
-    answer = await withTimeout(askForBootstrap(session, question));
+    const note = (event: string, status: unknown) => void engine.captureAuthTransition(event, { status });
+    answer = await withTimeout(askForBootstrap(session, question, note));
     if (!isRecord(answer) || !session.isCurrent()) return null;
     const resolved = resolveBootstrapSections(key, answer);
     rememberBootstrapSections(key, resolved);

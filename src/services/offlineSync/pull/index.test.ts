@@ -14,6 +14,7 @@ import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { toastService } from '@/services/feedback/toastService';
 import { convex } from '@/services/foundation/convex';
 import { readHomeDashboard } from '@/services/hours/homeDashboard';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { clearBootstrapCache } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { connectServices } from '@/startup/connectServices';
@@ -181,6 +182,7 @@ test('a backend that does not answer holds a pass for its time limit, and asks n
 
 test('a session that the backend has ended is renewed, or else the worker has to sign in again', async () => {
   const { addFault, liftFault, revokeSession } = backend().controls;
+  const noted = jest.spyOn(authTransitionTelemetryService, 'captureEvent');
   const status = async () => {
     await engine.pullData();
     return useAuthStore.getState().needsReLogin;
@@ -196,6 +198,12 @@ test('a session that the backend has ended is renewed, or else the worker has to
   liftFault();
   revokeSession({ workerId: ION });
   expect(await status()).toBe(true);
+  const events = noted.mock.calls.map(([{ eventCode }]) => eventCode);
+  expect(events.filter((code) => code.startsWith('mobile_bootstrap_'))).toEqual([
+    'mobile_bootstrap_session_refresh_recovered',
+    'mobile_bootstrap_session_invalid',
+    'mobile_bootstrap_session_invalid',
+  ]);
 });
 
 test('a worker whom the company removed is signed out, unless his attendance could not be sent', async () => {

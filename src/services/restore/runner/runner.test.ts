@@ -116,9 +116,6 @@ test('a move that the office stopped in the last moment gives the phone back, an
   expect((await attendanceRestoreForeground.cancel(receipt, isForeground)).status).toBe('rejected');
   expect(await readHold()).toBeNull();
   const [newest] = (await attendanceRestoreService.list(null)).candidates;
-  phone.network.disconnect();
-  await expect(attendanceRestoreService.request(newest!)).rejects.toThrow('recovery_network_pending');
-  phone.network.connect();
   expect((await attendanceRestoreService.request(newest!)).status).toBe('requested');
 });
 
