@@ -3,6 +3,7 @@ import {
   isTerminalSampleReject,
   type SampleRejectVerdict,
 } from '@/services/attendanceCore/payloads/sampleRejectVerdict';
+import { SessionLeft } from '@/services/foundation/callFailure';
 import { EvidencePassStopped } from '@/services/offlineSync/errors';
 import type { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { safeMessageOf } from '@/services/offlineSync/reporting';
@@ -18,6 +19,7 @@ export const RAW_EVIDENCE_UNAVAILABLE = `Raw evidence upload temporarily unavail
 
 /** A failure's message without secrets. */
 export function failureText(error: unknown, whenSilent: string): string {
+  if (error instanceof SessionLeft) return 'Session token no longer available';
   const message = isRecord(error) ? error.message : undefined;
   return typeof message === 'string' && message !== '' ? safeMessageOf(message) : whenSilent;
 }

@@ -2,8 +2,10 @@ import '@simulator/testing/coreOnBoard';
 import '@/services/offlineSync/testing/backendAddress';
 import type { Fault } from '@simulator/backend/faults';
 import { clock } from '#platform/clock';
+import { SessionLeft } from '@/services/foundation/callFailure';
 import { criticalOperationTelemetryService as journal } from '@/services/foundation/reliability/criticalTelemetry';
 import { replaceOfflineSyncPartners } from '@/services/offlineSync/partners';
+import { failureText } from '../failures';
 import { ANDREI, HOUR, ION, MINUTE, OWNER, times, withEvidence } from '../testing';
 import type { ReportedRuntimeHealth } from './types';
 
@@ -59,6 +61,10 @@ describe('critical events', () => {
     world.fault('activityTracking:bulkIngestCriticalOperationEvents', fault);
     expect([(await send()).error, journal.getStats().unsynced]).toEqual([expect.stringContaining(error), left]);
   });
+});
+
+test('a pass tells by its own words that the session went on the way', () => {
+  expect(failureText(new SessionLeft(), 'silent')).toBe('Session token no longer available');
 });
 
 test('of the core’s log only curated lines and members are sent, and only by a build that asks for it', async () => {
