@@ -9,6 +9,7 @@ import { convex } from '@/services/foundation/convex';
 import { ANDREI, HOUR, ION, recordVisit, SITE, VASILE } from '@/services/offlineSync/testing';
 import { useAuthStore } from '@/store/authStore';
 import { attendanceRecoveryService as service } from './attendanceRecoveryService';
+import { sendRecoveryMutation } from './boundedCall';
 import { deriveRecoveryStatus } from './status';
 import { copyEverything, exportedRows, recordVisits, runRecovery, signIn, withRecovery } from './testing';
 
@@ -132,6 +133,12 @@ test('when a colleague signs in during a run, nothing of the first worker is sta
   expect(new Set(stage.mock.calls.map(([text]) => JSON.parse(text).workerId))).toEqual(new Set([ANDREI]));
   expect([world.copy(ION).rows, world.copy(ANDREI).rows]).toEqual([copied, await exportedRows(ANDREI)]);
   await expect(authority.sign('anything')).rejects.toThrow('recovery_owner_changed');
+});
+
+test('what a worker asks of the office without a network is told as awaiting it', async () => {
+  phone.network.disconnect();
+  const asking = sendRecoveryMutation('attendanceRecoveryRestores:requestRestore', {});
+  await expect(asking).rejects.toThrow('recovery_network_pending');
 });
 
 test('while a worker signs out, a kick begins nothing', async () => {

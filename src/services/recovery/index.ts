@@ -1,4 +1,9 @@
 export { attendanceRecoveryService, type RestoreAuthorityOptions } from './attendanceRecoveryService';
 export { localRecoveryBackupService } from './backup';
-export { boundedRecoveryCall, readRecoveryAssignmentQuery, readRecoveryQueryAs } from './boundedCall';
+export {
+  boundedRecoveryCall,
+  readRecoveryAssignmentQuery,
+  readRecoveryQueryAs,
+  sendRecoveryMutation,
+} from './boundedCall';
 export { deriveRecoveryStatus, type RecoveryStatus, type RecoveryStatusResult } from './status';

@@ -1,19 +1,13 @@
 import { crypto } from '#platform/crypto';
 import { readSchemaMeta } from '@/database/offlineV2/schemaMeta';
-import { isNetworkLoss } from '@/services/foundation/callFailure';
 import { convex } from '@/services/foundation/convex';
-import { sendNow } from '@/services/foundation/singleCall';
-import { attendanceRecoveryService, readRecoveryAssignmentQuery } from '@/services/recovery';
+import { attendanceRecoveryService, readRecoveryAssignmentQuery, sendRecoveryMutation } from '@/services/recovery';
 import { createAttendanceRestoreClient } from '@/services/recovery/restoreClient';
 import { restoreActivationKey } from '../activation/activationRecord';
 import { openLiveLedger } from '../liveLedger';
 import { createRecoveryRestoreIntentStore } from './intentStore';
 
 const nameOf = (name: string) => `attendanceRecoveryRestores:${name}`;
-
-function asPending(error: unknown): never {
-  throw isNetworkLoss(error) ? new Error('recovery_network_pending') : error;
-}
 
 /** The worker's requests for a copy of his old phone, as the server knows them and as this phone keeps them. */
 export const attendanceRestoreService = createAttendanceRestoreClient({
@@ -29,6 +23,6 @@ export const attendanceRestoreService = createAttendanceRestoreClient({
     (await readSchemaMeta(await openLiveLedger(), restoreActivationKey({ restoreId }))) !== null,
   remote: {
     query: (name, args) => readRecoveryAssignmentQuery(convex.watchQuery(nameOf(name), args)),
-    mutation: (name, args) => sendNow(nameOf(name), 'mutation', (send) => send(args)).catch(asPending),
+    mutation: (name, args) => sendRecoveryMutation(nameOf(name), args),
   },
 });
