@@ -1,4 +1,5 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import type { ReadState } from '@/services/foundation/readState';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Button } from '../Button';
 import { Icon } from '../Icon';
@@ -12,6 +13,8 @@ interface AttendanceDutyControlsProps {
   active: boolean;
   projectId?: string;
   manualStartAvailable?: boolean;
+  /** Of the settings and of what else decides about a start. */
+  state: ReadState;
   onFinish(): void;
   disabled?: boolean;
 }
@@ -21,6 +24,7 @@ export function AttendanceDutyControls({
   active,
   projectId,
   manualStartAvailable = true,
+  state,
   onFinish,
   disabled = false,
 }: AttendanceDutyControlsProps) {
@@ -34,7 +38,7 @@ export function AttendanceDutyControls({
       <View style={styles.schedule}>
         <Icon name="calendar-clear-outline" size={16} color={INK_SURFACES.textMuted} />
         <FontScaleText style={[type.small, layout.grow]} testID="attendance-published-schedule">
-          {describeSchedule(prompt, manualStartAvailable)}
+          {describeSchedule(prompt, manualStartAvailable, state)}
         </FontScaleText>
       </View>
       {!!continuation && <FontScaleText style={[type.body, styles.line]}>{continuation}</FontScaleText>}

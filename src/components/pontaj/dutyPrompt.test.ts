@@ -1,4 +1,5 @@
 import { publishedPolicy } from '@/services/attendanceCore/testing';
+import type { ReadState } from '@/services/foundation/readState';
 import {
   type DutyFacts,
   deriveAttendanceDutyPrompt,
@@ -30,11 +31,11 @@ const policy = {
 };
 const extensible = { ...policy, continuationRules: [rule] };
 
-function shown(change: Partial<DutyFacts>, canStart = true) {
+function shown(change: Partial<DutyFacts>, state: ReadState = 'ready') {
   const facts = { policy, projectId, active: true, now: END - 300_000, dutyStop: null, native: {}, ...change };
   const prompt = deriveAttendanceDutyPrompt(facts);
   const lines = [
-    describeSchedule(prompt, canStart),
+    describeSchedule(prompt, true, state),
     describeContinuation(prompt, facts.native),
     describeObstacle(prompt),
   ];
@@ -54,6 +55,16 @@ test.each<[Partial<DutyFacts>, string]>([
   [{ dutyStop: { invalid: true } }, 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.'],
 ])('%j reads: %s', (change, text) => {
   expect(shown(change).text).toBe(text);
+});
+
+test('no schedule is said to be missing, and none to be over, before it is read', () => {
+  const told = (['loading', 'error'] as const).map((state) => shown({ policy: null }, state).text);
+  expect(told).toEqual([
+    'Verificăm programul publicat…',
+    'Nu putem verifica acum programul publicat. Poți ponta manual.',
+  ]);
+  expect(shown({ now: END - 9 * HOUR }, 'loading').text).toBe('Verificăm programul publicat…');
+  expect(shown({ now: END - HOUR }, 'loading').text).toBe('Program publicat până la 16:00.');
 });
 
 test('the worker may go on only under the very rule that the core offers, and not after his own stop', () => {

@@ -4,6 +4,7 @@ import {
   isStoppedDuty,
   normalizeAttendancePrivacyPolicy,
 } from '@/services/attendanceCore/privacyPolicy';
+import type { ReadState } from '@/services/foundation/readState';
 import { formatWorkerTime } from '@/utils/workerDate';
 
 const NEAR_END_MS = 300_000;
@@ -73,11 +74,15 @@ export const DUTY_TEXTS = {
   failed: 'Nu am putut verifica acum. Încearcă din nou.',
 };
 
+/** The state is that of all that decides about it: his settings, and whether he may begin by hand. */
 export function describeSchedule(
   { missingSchedule, stopped, interval }: AttendanceDutyPrompt,
   canStart: boolean,
+  state: ReadState,
 ): string {
+  if (state === 'loading' && !interval) return 'Verificăm programul publicat…';
   const advice = canStart ? 'Poți ponta manual.' : 'Pentru pontaj, cere ajutorul responsabilului.';
+  if (missingSchedule && state === 'error') return `Nu putem verifica acum programul publicat. ${advice}`;
   if (missingSchedule) return `Firma nu a publicat programul. ${advice}`;
   if (stopped) return 'Ai oprit colectarea. Pontajul deschis rămâne păstrat.';
   // He was called in without a plan: these hours are those of his visit.

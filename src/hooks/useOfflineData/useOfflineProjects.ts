@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import type { ReadState } from '@/services/foundation/readState';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import {
   filterAttendanceGeofences,
@@ -18,6 +19,8 @@ import { useHasToken, useSessionOwner } from '../useSessionOwner';
 export interface OfflineProjectsView {
   projects: ProjectRecord[];
   isLoading: boolean;
+  /** Of what the office says. */
+  state: ReadState;
   isOnline: boolean;
   localProjects: StoredProject[];
   /** Undefined until they arrive. */
@@ -55,6 +58,7 @@ export function useOfflineProjects({ enabled = true }: { enabled?: boolean } = {
   const isOwnScope = scope?.companyId === companyId && scope?.workerId === workerId;
   return {
     projects: (isOnline && convexProjects) || localProjects,
+    state: served.state,
     isLoading: convexProjects === undefined && localProjects.length === 0,
     isOnline,
     localProjects,
@@ -79,6 +83,7 @@ function useServerProjects(enabled: boolean, hasToken: boolean) {
     projects: hasToken ? own : listed,
     geofences: hasToken ? ownSites : listedSites,
     scope: bootstrap.workerProjectScope,
+    state: bootstrap.state,
   };
 }
 

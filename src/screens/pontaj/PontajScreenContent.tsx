@@ -48,6 +48,7 @@ export function PontajScreenContent() {
             manualStartAvailable={screen.isRescueAllowed || isCheckedIn}
             onFinish={() => void actions.handleCheckOut({ skipConfirmation: true })}
             projectId={screen.session?.projectId}
+            state={screen.scheduleState}
           />
           {Card && <Card screen={screen} />}
           <View>

@@ -111,6 +111,11 @@ describe('the worker is told why he is not located', () => {
     ],
     ['the end of his hours', { eligibility: { allowed: false, reason: 'outside_authorized_window' } }, PUBLISHED],
     ['the core’s own reason', { blockingReasonCode: 'privacy_sensing_paused' }, PUBLISHED],
+    [
+      'settings that nobody could read',
+      { config: {}, configState: 'error' as const, eligibility: { allowed: false, reason: 'x' } },
+      UNCERTAIN,
+    ],
     ['old hours', { eligibility: { allowed: false, reason: 'policy_expired' } }, UNCERTAIN],
     [
       'the hours of another',

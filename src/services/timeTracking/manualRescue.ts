@@ -2,6 +2,7 @@ import { normalizeAttendancePrivacyPolicy } from '@/services/attendanceCore/priv
 import type { ManualAttendanceScope } from '@/services/attendanceMode/assignedProjectScope';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
+import type { ReadState } from '@/services/foundation/readState';
 import { isSameOwner } from '@/store/authStore';
 import { firstText, type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { officeTime } from '@/utils/time';
@@ -109,6 +110,8 @@ export function getPontajManualRescueProjects(
 export function resolvePontajPrivacyPause(state: {
   config: Partial<Pick<PontajConfig, 'privacyPolicy'>> | null | undefined;
   owner: AttendanceOwner;
+  /** Of the settings. */
+  configState?: ReadState;
   eligibility: { allowed: boolean; reason: string };
   blockingReasonCode?: string | null;
 }): PrivacyPauseNotice | null {
@@ -116,10 +119,11 @@ export function resolvePontajPrivacyPause(state: {
   const published = state.config?.privacyPolicy ?? null;
   const policy = normalizeAttendancePrivacyPolicy(published);
   const ownPolicy = policy && isSameOwner(policy, state.owner) ? policy : null;
-  const missingSchedule = published === null || ownPolicy?.intervals.length === 0;
+  const isUnread = published === null && state.configState === 'error';
+  const missingSchedule = !isUnread && (published === null || ownPolicy?.intervals.length === 0);
   const isPaused = state.blockingReasonCode === 'privacy_sensing_paused' || PAUSE_REASONS.includes(reason);
   const isHeld = state.blockingReasonCode === 'restore_hold';
-  if (!isHeld && !missingSchedule && (allowed || !isPaused)) return null;
+  if (!isHeld && !isUnread && !missingSchedule && (allowed || !isPaused)) return null;
 
   const bodies: [boolean, string][] = [
     [isHeld, RESTORE_HOLD_MESSAGE],

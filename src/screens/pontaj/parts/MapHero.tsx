@@ -48,7 +48,9 @@ export function MapHero({ screen }: { screen: PontajScreenState }) {
       ) : (
         <Placeholder height={height} screen={screen} />
       )}
-      {!isCheckedIn && <ModeChip dot={GN_ACCENTS.steel} mode={screen.mode} style={[styles.mode, { top: top + 56 }]} />}
+      {!isCheckedIn && !view.isUnread && (
+        <ModeChip dot={GN_ACCENTS.steel} mode={screen.mode} style={[styles.mode, { top: top + 56 }]} />
+      )}
     </View>
   );
 }

@@ -28,6 +28,8 @@ const view = (change: Partial<ViewFacts>) =>
     mode: 'full_auto',
     owner: policy,
     config: { privacyPolicy: policy },
+    configState: 'ready',
+    isStartUnread: false,
     health,
     projection: { trackingEnabled: true, liveGpsCandidateSiteName: 'Casa', lastEvaluatedFix: fix },
     automation,
@@ -104,6 +106,7 @@ test.each<[Partial<ViewFacts>, card: string | null, hasMap: boolean, height: num
   [{ health: { ...health, reasonCodes: ['no_worksites'] } }, 'ready', true, 504],
   [{ isHistoryReady: false, mode: 'manual' }, 'history', true, 504],
   [paused, null, false, 420],
+  [{ config: {}, configState: 'loading' }, null, false, 420],
   [{ ...paused, truth: { ...idle, isCheckedIn: true } }, 'shift', true, 504],
 ])('%j has the card %s', (change, card, hasMap, height) => {
   const shown = view(change);
@@ -160,6 +163,13 @@ test('only automatic attendance is promised for a consent, and only a core that 
   const blind = { health: { ...health, reasonCodes: ['permission_background_missing'] } };
   const cores = [{}, noConsent, blind].map((core) => view({ ...core, mode: 'semi_auto' }).isBackedUp);
   expect(cores).toEqual([true, false, false]);
+});
+
+test('a worker whose hours are still being read is told of no pause', () => {
+  const unread = { ...paused, config: {} };
+  const changes: Partial<ViewFacts>[] = [{ configState: 'loading' }, { isStartUnread: true }, {}];
+  const told = changes.map((change) => view({ ...unread, ...change }).pause?.body);
+  expect(told).toEqual([undefined, undefined, 'Firma nu a publicat programul.']);
 });
 
 test('a worker who has ended his duty is told how he begins again, until he has', () => {

@@ -4,6 +4,7 @@ import type { MapStatusFacts } from '@/components/pontaj/mapStatus';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import type { DisplayEligibility, NativeDisplayFix } from '@/services/attendanceCore/displayEligibility';
 import type { PontajConfig } from '@/services/attendanceMode/pontajModeService';
+import type { ReadState } from '@/services/foundation/readState';
 import type { ProjectRecord } from '@/services/sites/attendanceGeofences';
 import {
   derivePontajMapModel,
@@ -19,6 +20,9 @@ import { type AutomaticFacts, isBackedUp, resolveAutomaticState } from './automa
 export interface ViewFacts extends AutomaticFacts {
   owner: AttendanceOwner;
   config: Partial<Pick<PontajConfig, 'privacyPolicy'>>;
+  configState: ReadState;
+  /** Nobody knows yet whether he may begin by hand. */
+  isStartUnread: boolean;
   isRecovering: boolean;
   isHistoryReady: boolean;
   truth: Pick<
@@ -35,11 +39,14 @@ export type PontajView = ReturnType<typeof derivePontajView>;
 
 /** Everything that the attendance screen shows, apart from what the clock moves. */
 export function derivePontajView(facts: ViewFacts) {
-  const { owner, config, eligibility, health, projection, truth, fix, candidates, isRecovering } = facts;
+  const { owner, config, configState, eligibility, health, projection, truth, fix, candidates, isRecovering } = facts;
   const { isCheckedIn, activeSession } = truth;
   const automatic = resolveAutomaticState(facts);
   const { blockingReasonCode, hasNativeReading, doesNativeDecide } = automatic;
-  const pause = resolvePontajPrivacyPause({ config, owner, eligibility, blockingReasonCode });
+  const isUnread = configState === 'loading';
+  const pause = isUnread
+    ? null
+    : resolvePontajPrivacyPause({ config, configState, owner, eligibility, blockingReasonCode });
   const known = isHealthUnknown(health) ? null : health;
   const gps = resolvePontajGpsPresentation({
     fix,
@@ -79,14 +86,16 @@ export function derivePontajView(facts: ViewFacts) {
   };
 
   const isAutoIdle = status.startsAlone && !isCheckedIn;
-  const isResting = pause !== null && !isCheckedIn;
+  const isResting = (isUnread || pause !== null) && !isCheckedIn;
   return {
     automatic,
-    pause,
+    isUnread,
+    /** Told with what he can do about it. */
+    pause: facts.isStartUnread ? null : pause,
     gps,
     status,
     isAutoIdle,
-    /** Outside the published hours, and without a shift. */
+    /** Outside the published hours, or before they are known, and without a shift. */
     isResting,
     /** He has ended his duty before its hours are over: back at work, he has to say so. */
     hasFinished: !isCheckedIn && eligibility.reason === 'duty_stopped',

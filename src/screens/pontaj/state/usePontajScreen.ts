@@ -18,11 +18,13 @@ import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useTimeTracking } from '@/hooks/useTimeTracking';
+import { configReadState } from '@/services/attendanceMode/configReadState';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { feedback } from '@/services/feedback';
 import { filterProjectsByNativeSiteCache } from '@/services/sites/projectPlace';
 import { useAuthStore } from '@/store/authStore';
+import { hasUsableSession } from '@/store/signedIn';
 import { derivePontajView } from '../rules/view';
 import { type ActionFacts, findAvailableProject, getManualRescueDecision, PontajActions } from './actions';
 import { getNativeUiEligibility } from './nativeWatch';
@@ -37,8 +39,8 @@ export function usePontajScreen() {
   const enabled = { enabled: isFocused };
   const { companyId, workerId } = useSessionOwner();
   const owner = { companyId, workerId };
-  const hasConsent = useAuthStore((session) => session.hasTrackingConsent === true);
-  const isConsentAccepted = useAuthStore((session) => session.trackingConsentAccepted === true);
+  const hasNoConsent = useAuthStore((session) => session.hasTrackingConsent === false);
+  const isConsentRefused = useAuthStore((session) => session.trackingConsentAccepted === false);
   const reducedMotion = useReducedMotion() || shouldDisableShellAnimatedTransitions();
   // The older store has no say where the ledger records.
   const isReadOnly = useReadOnlyMode() && !isOfflineV2Enabled();
@@ -48,7 +50,7 @@ export function usePontajScreen() {
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { ...enabled, olderRows: timeEntries });
   const told = office.account?.myTimeEntries.find(({ _id }) => _id === truth.activeSession?.localEntryId);
   const tracking = useTimeTracking({ visible: isFocused, told });
-  const { projects, geofencedProjects, manualAttendanceScope } = useOfflineProjects(enabled);
+  const { projects, geofencedProjects, manualAttendanceScope, state: sitesState } = useOfflineProjects(enabled);
   const native = useNativeDisplay(isFocused, owner);
   const { watch, sites } = native;
   const candidates = useMemo(
@@ -68,16 +70,23 @@ export function usePontajScreen() {
   };
   const waiting = useRead(stuckOwner && JSON.stringify(stuckOwner), readWaiting, { again: isFocused });
   const isHistoryReady = !history.available || (history.enabled && history.state === 'ready');
+  const isStartUnread =
+    isRecovering ||
+    (!isHistoryReady && history.state !== 'error') ||
+    (manualAttendanceScope === null && sitesState === 'loading');
+  const configState = configReadState(config, useAuthStore(hasUsableSession));
   const view = derivePontajView({
     ...native,
     owner,
     config,
+    configState,
+    isStartUnread,
     mode,
     truth,
     candidates,
     isRecovering,
     isHistoryReady,
-    isConsentMissing: !hasConsent || !isConsentAccepted,
+    isConsentMissing: hasNoConsent || isConsentRefused,
   });
 
   const facts: ActionFacts = {
@@ -120,6 +129,7 @@ export function usePontajScreen() {
     ...acting,
     ...useMapStatus(view.status, isFocused),
     view,
+    scheduleState: isStartUnread ? ('loading' as const) : configState,
     actions,
     mode,
     tracking,

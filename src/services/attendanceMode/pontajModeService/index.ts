@@ -258,6 +258,8 @@ export class PontajModeService {
 
     await mobileConfigService.initialize();
     await configuration.load(hydration);
+    // Until the server has answered, whoever asks goes by what the phone knows.
+    if (isCurrent()) configuration.notify();
     const answer = await this.server.fetchServerConfig();
     if (!isCurrent()) return;
     if (answer) {
