@@ -45,6 +45,8 @@ export function useFieldCopy<Value>(read: () => Promise<Value>) {
     isOnline,
     /** How much of it the server has confirmed. */
     sync,
+    /** The server is about to say so. */
+    isBeingConfirmed: isBusy && sync === 'unknown',
     /** No number is told of it, and no "nothing". */
     isPartial,
     hasFailed,

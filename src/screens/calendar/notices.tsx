@@ -75,7 +75,7 @@ export function ServerNotice({ feed, connection, act }: CalendarMonthView) {
 
 export function PhoneNotice({ history }: CalendarMonthView) {
   const { copy } = useMobileCopy();
-  if (history.coverage === 'complete') return null;
+  if (history.coverage === 'complete' || (history.available && history.state === 'loading')) return null;
   const isUnreadable = history.state === 'error' || !history.available;
   const hasMore = history.nextCursor !== null;
   return (

@@ -33,7 +33,7 @@ export function MessageContextRoute() {
 function ConversationDirectory() {
   const { copy } = useMobileCopy();
   const [search, setSearch] = useState('');
-  const { rows, isOffline, isLoading, notice, knowsAssignments, isPartial, refresh } = useDestinations();
+  const { rows, isOffline, isLoading, notice, lacksAssignments, isPartial, refresh } = useDestinations();
   const found = rows.filter(({ title }) => matchesWorkerSearch(search, [title]));
   return (
     <Page
@@ -48,7 +48,7 @@ function ConversationDirectory() {
       />
       {isOffline && <AlertText>Fără internet. Sunt afișate conversațiile disponibile pe acest telefon.</AlertText>}
       {notice && <AlertText>{notice}</AlertText>}
-      {!knowsAssignments && (
+      {lacksAssignments && (
         <AlertText>Repartizările nu sunt disponibile. Conectează-te la internet pentru a le verifica.</AlertText>
       )}
       <View style={fieldLayout.pair}>

@@ -28,9 +28,9 @@ export function useDestinations() {
   const { session: owner } = useWorkerSession();
   const { copy: kept, sync, ...phone } = useFieldCopy(listMobileAgentRelease1ConversationDestinations);
   const { answer: destinations } = kept;
-  const isUnconfirmed = phone.isOnline && !phone.isBusy && sync === 'unknown';
+  const isUnconfirmed = phone.isOnline && !phone.isBeingConfirmed && sync === 'unknown';
 
-  const { projects, manualAttendanceScope: offered } = useOfflineProjects();
+  const { projects, manualAttendanceScope: offered, state: sitesState } = useOfflineProjects();
   const scope =
     offered?.sessionGeneration === owner.sessionGeneration && offered && isInForce(offered) ? offered : null;
   const sites = getPontajManualRescueProjects(projects, owner, scope).map(
@@ -43,12 +43,14 @@ export function useDestinations() {
     .filter(({ subject }) => subject.subjectType !== 'site')
     .map((snapshot) => ({ title: fieldSubjectTitle(snapshot), subject: snapshot.subject }));
 
+  const rows = [...byTitle(sites), ...byTitle(fieldWork)];
+  const isAnyOnItsWay = phone.isBeingConfirmed || sitesState === 'loading';
   return {
-    rows: [...byTitle(sites), ...byTitle(fieldWork)],
+    rows,
     isOffline: !phone.isOnline,
-    isLoading: kept.state === 'loading' || phone.isRefreshing,
+    isLoading: kept.state === 'loading' || phone.isRefreshing || (rows.length === 0 && isAnyOnItsWay),
     notice: kept.error !== undefined || isUnconfirmed ? FAILED : sync === 'disabled' ? PAUSED : null,
-    knowsAssignments: scope !== null,
+    lacksAssignments: scope === null && sitesState !== 'loading',
     isPartial: destinations?.partial === true || sync === 'partial' || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
     refresh: phone.refresh,
   };

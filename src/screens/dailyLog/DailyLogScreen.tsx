@@ -64,7 +64,7 @@ function DailyLogScreenContent() {
           />
           <FontScaleText style={type.small}>
             {copy(
-              todaysSite === null
+              todaysSite === null && screen.areSitesRead
                 ? 'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.'
                 : 'Ce ai lucrat, vremea, probleme — pe scurt',
             )}

@@ -55,6 +55,7 @@ export function useDailyLog() {
     nameOfSite,
     /** About which a new entry is. */
     todaysSite,
+    areSitesRead: sitesState !== 'loading',
     selectLocation,
     isRefreshing,
     hasRefreshFailed,

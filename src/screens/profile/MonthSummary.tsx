@@ -6,12 +6,11 @@ import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
-import type { WorkerLevel } from '@/utils/gamificationUtils';
-import { type MonthTotals, mustStackTotals } from './profileRules';
+import { type MonthTotals, mustStackTotals, UNKNOWN } from './profileRules';
 
 export const PAGE_PADDING = 18;
 
-export function Identity({ name, level }: { name: string; level: WorkerLevel | null }) {
+export function Identity({ name, totals: { level, isLoading } }: { name: string; totals: MonthTotals }) {
   const { copy } = useMobileCopy();
   return (
     <View style={[layout.row, styles.identity]}>
@@ -23,7 +22,9 @@ export function Identity({ name, level }: { name: string; level: WorkerLevel | n
         </FontScaleText>
         <View style={styles.badge}>
           {level && <Icon name="star" size={13} color={TONES.amber.onTint} />}
-          <CopyText style={[type.kicker, styles.badgeText]}>{level?.title ?? 'Nivel indisponibil'}</CopyText>
+          <CopyText style={[type.kicker, styles.badgeText]}>
+            {level?.title ?? (isLoading ? UNKNOWN : 'Nivel indisponibil')}
+          </CopyText>
         </View>
         {level && (
           <FontScaleText style={type.small}>

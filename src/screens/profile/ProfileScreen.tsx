@@ -43,7 +43,7 @@ function ProfileScreenContent() {
         <FontScaleText style={[type.kicker, styles.company]}>
           <CompanyName />
         </FontScaleText>
-        <Identity name={profile.name} level={profile.totals.level} />
+        <Identity name={profile.name} totals={profile.totals} />
         <MonthSummary totals={profile.totals} />
         <WorkSection />
         <SettingsSection profile={profile} />

@@ -4,12 +4,13 @@ import { type DashboardStats, isEndedSessionStatus } from '@/services/workerSess
 import { calculateLevel, formatHoursMinutes, type WorkerLevel } from '@/utils/gamificationUtils';
 import { finiteOrNull } from '@/utils/plainData';
 
-const UNKNOWN = '—';
+export const UNKNOWN = '—';
 
 export interface MonthTotals {
   hours: string;
   days: string;
   level: WorkerLevel | null;
+  isLoading: boolean;
   isPartial: boolean;
   /** A source text for the lookup. */
   notice: string | null;
@@ -34,6 +35,7 @@ export function monthTotals(server: ServerMonth): MonthTotals {
     hours: hasHours && isTelling(hours) ? formatHoursMinutes(hours) : UNKNOWN,
     days: hasDays && isTelling(days) ? String(days) : UNKNOWN,
     level: hasBoth && !isPartial ? calculateLevel(hours, finiteOrNull(stats?.streak) ?? 0) : null,
+    isLoading: server.isOnline && server.state === 'loading',
     isPartial,
     notice: totalsNotice(server, hasBoth),
   };

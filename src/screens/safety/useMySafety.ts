@@ -25,7 +25,7 @@ export function useMySafety() {
   const { answer, error, state } = useWorkerQuery<WorkerSafetyRecords>('ssm:getMySafetyForSession', { projectId });
   return {
     hasFailed: (error ?? session.error) !== undefined,
-    isConnected: useBackendConnected(),
+    isConnected: useBackendConnected(state),
     sites,
     areSitesPartial: section?.hasMore === true,
     whyNoSites: WHY_NO_SITES[stateOfList(session.state, sites)],

@@ -72,7 +72,7 @@ export function useTeamChat(initialTeamId: string | undefined) {
   const teamId = team?.id ?? null;
   const server = useServerPage(teamId, cursor, reloads);
   const { teamPage, state } = server;
-  const isConnected = useBackendConnected();
+  const isConnected = useBackendConnected(state);
   const { replies, readReplies } = useLocalReplies(teamId, reloads, setError);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page, or news of this one, ends a complaint
   useEffect(() => setError(null), [teamId, cursor, reloads, teamPage]);

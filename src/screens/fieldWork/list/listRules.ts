@@ -31,14 +31,15 @@ export function listSubtitle(screen: FieldList): string {
   if (screen.isLoading) return 'Pregătim lista ta…';
   if (errorText(screen)) return 'Lista nu este încă disponibilă';
   if (!screen.isOnline) return 'Copie offline de pe telefon';
-  return screen.sync === 'complete' ? 'Ce ai de făcut și răspunsurile echipei tale.' : 'Vezi copia salvată pe telefon.';
+  const isTheirs = screen.sync === 'complete' || screen.isBeingConfirmed;
+  return isTheirs ? 'Ce ai de făcut și răspunsurile echipei tale.' : 'Vezi copia salvată pe telefon.';
 }
 
 export function syncBanner(screen: FieldList): string | null {
-  const { sync, isLoading } = screen;
+  const { sync, isBeingConfirmed, isLoading } = screen;
   if (sync === 'partial') return 'Lista este parțială. Mai sunt date pe server; le poți încărca pe rând.';
   if (sync === 'disabled') return 'Sincronizarea este oprită momentan. Vezi doar copia salvată pe telefon.';
-  if (sync !== 'unknown' || isLoading || errorText(screen)) return null;
+  if (sync !== 'unknown' || isBeingConfirmed || isLoading || errorText(screen)) return null;
   return 'Nu avem încă o confirmare completă de la server. Vezi copia salvată pe telefon.';
 }
 

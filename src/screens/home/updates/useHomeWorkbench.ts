@@ -20,7 +20,7 @@ export function useHomeWorkbench({ messages, work, isCurrent }: WorkbenchOptions
   const isFocused = useIsScreenFocused();
   // Shifts end, and tomorrow comes.
   useMinuteClock(isFocused);
-  const { copy, isOnline, hasFailed, sync, state } = useFieldCopy(() =>
+  const { copy, isOnline, hasFailed, sync, isBeingConfirmed, state } = useFieldCopy(() =>
     listMobileAgentRelease1FieldSubjects({ limit: 500 }),
   );
   const subjects = copy.answer ?? NONE;
@@ -32,7 +32,7 @@ export function useHomeWorkbench({ messages, work, isCurrent }: WorkbenchOptions
     pending: usePendingTaskTransitions(taskIds, isFocused),
     state: hasFailed ? 'error' : state,
     /** The server has not confirmed that this is all. */
-    saved: !isOnline || sync !== 'complete',
+    saved: !isOnline || (sync !== 'complete' && !isBeingConfirmed),
     open({ route, params }: HomeWorkItem): void {
       if (isCurrent()) openScreen({ pathname: route, params });
     },
