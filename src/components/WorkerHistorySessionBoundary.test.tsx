@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { useState } from 'react';
 import { Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { type AuthFields, useAuthStore } from '@/store/authStore';
 import { WorkerHistorySessionBoundary } from './WorkerHistorySessionBoundary';
 
@@ -31,7 +31,7 @@ const change = (session: Partial<AuthFields>) => act(() => useAuthStore.setState
 const checks = new Set<() => boolean>();
 
 function PrivateScreen() {
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   checks.add(isCurrent);
   const [draft, setDraft] = useState('empty');
   return <Text onPress={() => setDraft('written')}>{`private, ${draft}`}</Text>;

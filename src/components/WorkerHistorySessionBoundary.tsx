@@ -3,7 +3,7 @@ import { Fragment, type ReactNode } from 'react';
 import { ActivityIndicator, StyleSheet } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { Button } from './Button';
 import { Page } from './Page';
@@ -25,7 +25,7 @@ export function WorkerHistorySessionBoundary({
   children,
 }: WorkerHistorySessionBoundaryProps) {
   const { copy } = useMobileCopy();
-  const key = useAuthStore(signInKey);
+  const key = useAuthStore(workerPrivateSessionKey);
   const isLoading = useAuthStore((state) => state.isLoading);
   if (key) return <Fragment key={key}>{children}</Fragment>;
   return (

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useIsScreenFocused } from './useIsScreenFocused';
 import { useLatest } from './useLatest';
-import { useWorkerSession } from './useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from './useWorkerSession';
 
 /**
  * Runs when the screen comes to the front, and there again for each new `reason`. `isCurrent` holds until the next run,
@@ -9,7 +9,7 @@ import { useWorkerSession } from './useWorkerSession';
  */
 export function useFocusedRun(reason: string, run: (isCurrent: () => boolean) => Promise<void>): void {
   const isFocused = useIsScreenFocused();
-  const { isCurrent: isOwnerCurrent } = useWorkerSession();
+  const isOwnerCurrent = useWorkerPrivateSessionCurrent();
   const latest = useLatest(run);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new reason is what starts a new run

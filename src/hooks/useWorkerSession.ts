@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { useSessionOwner } from './useSessionOwner';
 
 /**
@@ -10,7 +10,7 @@ import { useSessionOwner } from './useSessionOwner';
  */
 export function useWorkerSession() {
   const session = useSessionOwner();
-  const key = useAuthStore(signInKey);
+  const key = useAuthStore(workerPrivateSessionKey);
   const isMounted = useRef(false);
   useLayoutEffect(() => {
     isMounted.current = true;
@@ -19,8 +19,11 @@ export function useWorkerSession() {
     };
   }, []);
   const isCurrent = useCallback(
-    () => isMounted.current && key !== null && signInKey(useAuthStore.getState()) === key,
+    () => isMounted.current && key !== null && workerPrivateSessionKey(useAuthStore.getState()) === key,
     [key],
   );
   return { key, session, isCurrent };
 }
+
+/** Only whether it is still his. */
+export const useWorkerPrivateSessionCurrent = () => useWorkerSession().isCurrent;

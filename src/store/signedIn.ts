@@ -87,7 +87,7 @@ export function hasUsableSession(state: AuthFields = useAuthStore.getState()): b
 }
 
 /** Names the one sign-in whose private records may be shown now; null while there is none. */
-export function signInKey(state: AuthFields): string | null {
+export function workerPrivateSessionKey(state: AuthFields): string | null {
   const { companyId, workerId, sessionGeneration } = new CapturedSession(state);
   if (!hasUsableSession(state) || !companyId || !workerId || workerId !== state.user?.workerId) return null;
   return JSON.stringify([companyId, workerId, sessionGeneration]);

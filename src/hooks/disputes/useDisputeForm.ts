@@ -28,7 +28,7 @@ import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { useEnteredForm } from '../useEntered';
 import { useOfficeToday } from '../useTicking';
-import { useWorkerSession } from '../useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '../useWorkerSession';
 
 /** What the screen that opens the form knows of the disputed day. */
 export interface DisputeOpening {
@@ -73,7 +73,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   // The dialog may stand open overnight.
   const today = useOfficeToday();
   const presentDay = opening.presentDay ?? noonOfDay(today);
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const initial = useMemo(
     () => emptyDisputeFields(openedFor ?? presentDay, initialMessage ?? ''),
     [openedFor, presentDay, initialMessage],

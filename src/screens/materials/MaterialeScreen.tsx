@@ -15,7 +15,7 @@ import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { describeQueuedWork } from '@/services/materials/queuedWork';
 import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { GN_ACCENTS } from '@/theme/ink';
 import { ApproveRequestsSection } from './approvals/ApproveRequestsSection';
 import { SiteDeliveriesSection } from './deliveries/SiteDeliveriesSection';
@@ -30,7 +30,7 @@ import { useMaterialsScreen } from './useMaterialsScreen';
 
 /** All that a worker does about material. Another sign-in gets another screen, and nothing of this one. */
 export function MaterialeScreen() {
-  const key = useAuthStore(signInKey);
+  const key = useAuthStore(workerPrivateSessionKey);
   return key ? <Materials key={key} /> : <SessionNeeded />;
 }
 

@@ -13,7 +13,7 @@ import { FontScaleText } from '@/components/text';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
 import { type AuthState, useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { StartupBrandScreen } from '../root/StartupBrandScreen';
 import { forwardLinkToken } from './forwardLinkToken';
@@ -22,7 +22,7 @@ import { signedInUser } from './signedInUser';
 import { signInFailureText } from './signInFailure';
 import { VisitOfEndedSession } from './VisitOfEndedSession';
 
-const knownSignIn = (state: AuthState) => (state.isLoading ? undefined : signInKey(state));
+const knownSignIn = (state: AuthState) => (state.isLoading ? undefined : workerPrivateSessionKey(state));
 
 /**
  * Leads on whoever signs in here, and whoever was sent here and has a session again. One who came with a session may

@@ -14,7 +14,7 @@ import { FontScaleText } from '@/components/text';
 import { useEntered } from '@/hooks/useEntered';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useStateOf } from '@/hooks/useStateOf';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
@@ -62,7 +62,7 @@ interface NoticeAcknowledgmentProps {
 export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChanged }: NoticeAcknowledgmentProps) {
   const { copy } = useMobileCopy();
   const { top, bottom } = useSafeAreaInsets();
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const { hasReadToEnd, ...readingEvents } = useReadToEnd();
   const [choice, setChoice] = useState<WorkerNoticeChoice | null>(null);
   const [hasPhoneConsent, setPhoneConsent] = useState(false);

@@ -11,7 +11,7 @@ import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { WorkerHistorySessionBoundary } from '@/components/WorkerHistorySessionBoundary';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { type WorkerNoticeAnswer, workerNoticePlainText } from '@/services/workerSession/workerNoticeClient';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -66,7 +66,7 @@ interface AcknowledgedNoticeProps {
 
 function AcknowledgedNotice({ workerName, acknowledged }: AcknowledgedNoticeProps) {
   const { copy } = useMobileCopy();
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const signature = useSignature(acknowledged.signatureUrl, isCurrent);
   const { notice } = acknowledged;
   const line = confirmationLine(workerName, acknowledged);

@@ -9,7 +9,7 @@ import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { FontScaleText } from '@/components/text';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
@@ -21,7 +21,7 @@ interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'varian
 
 /** Leads on to attendance by hand. Also whoever cannot answer the notice now has to end his shift. */
 export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWithoutNoticeProps) {
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const { isBusy, run } = useOneAtATime();
 
   const goOn = async () => {

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useCallback, useEffect, useRef } from 'react';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { mustChooseAttendance } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
@@ -11,7 +11,7 @@ import { useAuthStore } from '@/store/authStore';
  * whenever there may be a network. To be told when he answers anew: that leads on by itself.
  */
 export function useLateConsent(): () => void {
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const isGiven = useAuthStore(
     ({ hasTrackingConsent, workerNotice }) =>
       !mustChooseAttendance({ hasTrackingConsent, workerNoticeState: workerNotice?.state ?? null }),

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { useEffect } from 'react';
 import { haptics } from '#platform/haptics';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { copy } from '@/i18n';
 import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
@@ -15,7 +15,7 @@ const acceptTracking = () => useAuthStore.getState().setTrackingConsent(true, DI
 
 /** The worker's answer to whether the phone may record attendance by itself. */
 export function useTrackingChoice(onAnswer: () => void) {
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const { isBusy, isRunning, run: runAlone } = useOneAtATime();
 
   const run = (answer: () => Promise<void>) => {

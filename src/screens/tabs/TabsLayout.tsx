@@ -12,7 +12,7 @@ import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { startWorkerServices } from '@/startup/workerServices';
 import { consentOwner, useAuthStore } from '@/store/authStore';
-import { CapturedSession, captureSession, isSameSignIn, type SignIn, signInKey } from '@/store/signedIn';
+import { CapturedSession, captureSession, isSameSignIn, type SignIn, workerPrivateSessionKey } from '@/store/signedIn';
 import { INK_SURFACES } from '@/theme/ink';
 import { DeferredWorkerStartupServices, useIsTimeForWorkerServices } from './DeferredWorkerStartupServices';
 import { OneTabGroup } from './OneTabGroup';
@@ -118,7 +118,7 @@ const TabScreens = memo(({ isTimeForAll }: { isTimeForAll: boolean }) => {
 
 /** Asked here: at the sign-in there are other questions. */
 function usePushRegistration(): void {
-  const key = useAuthStore(signInKey);
+  const key = useAuthStore(workerPrivateSessionKey);
   useEffect(() => {
     if (key) void ensurePushRegistration({ mayAsk: true });
   }, [key]);

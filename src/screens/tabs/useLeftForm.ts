@@ -6,7 +6,7 @@ import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { isCompleteOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
-import { CapturedSession, captureSession, signInKey } from '@/store/signedIn';
+import { CapturedSession, captureSession, workerPrivateSessionKey } from '@/store/signedIn';
 
 function draftOf(owner: SessionOwner) {
   if (!isCompleteOwner(owner)) return EnteredDraft.of<string>(null);
@@ -31,12 +31,12 @@ export function useLeftForm(): void {
   useEffect(() => {
     if (!isHerself) return;
     return useAuthStore.subscribe((state, previous) => {
-      const hasEnded = signInKey(previous) !== null && (state.needsReLogin || !state.isAuthenticated);
+      const hasEnded = workerPrivateSessionKey(previous) !== null && (state.needsReLogin || !state.isAuthenticated);
       const page = hasEnded && formOnTop();
       if (page) draftOf(new CapturedSession(previous)).set(page);
     });
   }, [isHerself]);
-  const key = useAuthStore(signInKey);
+  const key = useAuthStore(workerPrivateSessionKey);
   useEffect(() => {
     if (!key) return;
     const left = draftOf(captureSession());

@@ -7,7 +7,7 @@ import { keepTrayTrue } from '@/services/notifications/tray';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { onSessionOwnerChange } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import type { StartupEffect } from './runner';
 
 export const presentNotices: StartupEffect = {
@@ -28,9 +28,9 @@ export const wakeByPush: StartupEffect = {
 
 export const registerForPush: StartupEffect = {
   name: 'push_registration',
-  watches: ({ session }) => [signInKey(session)],
+  watches: ({ session }) => [workerPrivateSessionKey(session)],
   start({ session }) {
-    if (!signInKey(session)) return undefined;
+    if (!workerPrivateSessionKey(session)) return undefined;
     let isRegistered = false;
     const register = async () => {
       if (!isRegistered) isRegistered = await ensurePushRegistration();
@@ -43,7 +43,7 @@ export const registerForPush: StartupEffect = {
 
 export const followTray: StartupEffect = {
   name: 'tray',
-  watches: ({ session }) => [session.isLoading, session.workerId, signInKey(session)],
+  watches: ({ session }) => [session.isLoading, session.workerId, workerPrivateSessionKey(session)],
   start: ({ session }) => (session.isLoading ? undefined : keepTrayTrue()),
 };
 

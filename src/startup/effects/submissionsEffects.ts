@@ -1,7 +1,7 @@
 import { appState } from '#platform/appState';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { drainPendingSubmissions } from '@/services/submissions';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { timers } from '@/utils/time';
 import type { StartupEffect } from './runner';
@@ -17,9 +17,9 @@ export function createSubmissionSync(): StartupEffect {
   });
   return {
     name: 'pending_submissions',
-    watches: ({ session }) => [signInKey(session)],
+    watches: ({ session }) => [workerPrivateSessionKey(session)],
     start({ session }) {
-      if (signInKey(session) === null) return undefined;
+      if (workerPrivateSessionKey(session) === null) return undefined;
       isWanted = true;
       void drain();
       const stops = [whenOnline(drain), appState.subscribe((state) => state === 'active' && void drain())];

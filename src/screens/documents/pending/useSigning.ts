@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useStateOf } from '@/hooks/useStateOf';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import {
   createDocumentOperationId,
   getSavedWorkerDocumentConfirmation,
@@ -20,7 +20,7 @@ export type Signing = ReturnType<typeof useSigning>;
 /** Reading, tick and signature belong to one version of one document, and never pass to another. */
 export function useSigning(documents: PendingDocuments) {
   const { selected, waiting, isOffline } = documents;
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const identity = selected ? `${selected.signIntentId}:${selected.frozenContentHash}` : '';
   const [strokes, setStrokes] = useStateOf<readonly SignatureStroke[]>(identity, []);
   const [isTicked, setTicked] = useStateOf(identity, false);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Button } from '@/components/Button';
 import { IconLine, MessageBanner } from '@/components/fieldWork/pieces';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
 import {
   openSavedSignedPdf,
@@ -15,7 +15,7 @@ const NO_VIEWER = 'PDF-ul este salvat. Deschide-l din folderul ales cu o aplica»
 
 function useSignedPdfExport(document: WorkerSignedDocumentCopy) {
   const { language } = useMobileCopy();
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const [savedUri, setSavedUri] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { isBusy, run } = useOneAtATime();

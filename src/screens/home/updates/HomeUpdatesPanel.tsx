@@ -8,7 +8,7 @@ import { TextLink } from '@/components/TextLink';
 import { CopyText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
-import { signInKey } from '@/store/signedIn';
+import { workerPrivateSessionKey } from '@/store/signedIn';
 import { INK_SURFACES } from '@/theme/ink';
 import { HomeWorkRow, OfficeRow, TopNotificationRow } from './rows';
 import { officePreview } from './updatesRules';
@@ -17,7 +17,7 @@ import type { HomeWork } from './workbenchItems';
 
 /** What is new for the worker: the office's last word, the next piece of work, the newest notification. */
 export const HomeUpdatesPanel = memo(({ work }: { work: HomeWork }) => {
-  const sessionKey = useAuthStore(signInKey);
+  const sessionKey = useAuthStore(workerPrivateSessionKey);
   return sessionKey ? <OwnedUpdates key={sessionKey} work={work} /> : null;
 });
 

@@ -7,7 +7,7 @@ import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useOpenWorkerNotification } from '@/hooks/useOpenWorkerNotification';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { onForeground, useRead } from '@/hooks/useRead';
-import { useWorkerSession } from '@/hooks/useWorkerSession';
+import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import type { WorkerNotification } from '@/services/notifications';
 import { useNotificationStore } from '@/store/notificationStore';
 import { isUnreadMessage, messageSignature, type OfficeState, topNotification } from './updatesRules';
@@ -15,7 +15,7 @@ import { useHomeWorkbench } from './useHomeWorkbench';
 import type { HomeWork } from './workbenchItems';
 
 export function useHomeUpdates(work: HomeWork) {
-  const { isCurrent } = useWorkerSession();
+  const isCurrent = useWorkerPrivateSessionCurrent();
   const offline = !usePhoneIsOnline();
   const { items: feed } = useNotificationFeed();
   const [hasOpenFailed, setOpenFailed] = useState(false);
