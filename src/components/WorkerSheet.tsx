@@ -53,8 +53,11 @@ export interface SheetForm {
   look: Readonly<Record<'backdrop' | 'sheet' | 'handle' | 'header' | 'title' | 'close', TextStyle>>;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: whoever gives the rows draws them
-type SheetList = Pick<FlatListProps<any>, 'data' | 'keyExtractor' | 'renderItem' | 'ListEmptyComponent'>;
+type SheetList = Pick<
+  // biome-ignore lint/suspicious/noExplicitAny: whoever gives the rows draws them
+  FlatListProps<any>,
+  'data' | 'keyExtractor' | 'renderItem' | 'ListEmptyComponent' | 'ListFooterComponent'
+>;
 
 const SheetScroll = createContext<(y: number) => void>(() => undefined);
 

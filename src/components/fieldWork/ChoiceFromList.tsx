@@ -23,13 +23,21 @@ export interface ChoicesProps<Value> {
   chosen: Value;
   onChoose(value: Value): void;
   isDisabled?: boolean;
+  /** They scroll sideways. */
+  isOneRow?: boolean;
 }
 
 /** More are chosen from a list. */
 export const MOST_CHIPS = 12;
 
+interface ChoiceFromListProps<Value> extends ChoicesProps<Value> {
+  icon?: IconName;
+  /** Below the choices. */
+  note?: string | false;
+}
+
 /** For more choices than anybody reads through: a form draws only the chosen one, and the others stand in a list behind it. */
-export function ChoiceFromList<Value>({ icon = 'list-outline', ...choice }: ChoicesProps<Value> & { icon?: IconName }) {
+export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }: ChoiceFromListProps<Value>) {
   const { copy } = useMobileCopy();
   const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const [isOpen, setOpen] = useState(false);
@@ -67,6 +75,7 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', ...choice }: Choi
           data: found,
           keyExtractor: ({ value }: Choice<Value>) => String(value),
           ListEmptyComponent: <CopyText style={type.body}>Niciun rezultat</CopyText>,
+          ListFooterComponent: note ? <CopyText style={type.small}>{note}</CopyText> : null,
           renderItem: ({ item }: { item: Choice<Value> }) => (
             <View style={styles.row}>
               <ChoiceRow

@@ -17,21 +17,37 @@ interface EntryDayProps {
   meant: Meant | undefined;
   /** Where the machine of the form is now. Other forms show their site by themselves. */
   site?: string | null;
+  /** How the form calls an entry of another day. */
+  text?: string;
   onToday(): void;
 }
 
-/** An entry has the calendar's date. After midnight the day of his shift is still today. */
-export function EntryDay({ meant, ...form }: EntryDayProps) {
+/**
+ * Null for an entry of today, undefined while nobody knows it. An entry has the calendar's date: after midnight the day of his
+ * shift is still today.
+ */
+export function useEarlierDay(meant: Meant | undefined): string | null | undefined {
   const { companyId, workerId } = useSessionOwner();
   const today = useOfficeToday();
   const date = toRomaniaDateKey(meant?.at);
   const key = meant && date < today ? JSON.stringify([companyId, workerId, today]) : null;
   const { answer: shifts } = useRead(key, readShifts, { follow: watchLedger });
-  return <MeantDay {...form} earlierDay={shifts && !shifts.isPresent(meant!.at) ? date : null} meant={meant} />;
+  if (!key) return null;
+  return shifts && (shifts.isPresent(meant!.at) ? null : date);
+}
+
+export function EntryDay({ meant, ...form }: EntryDayProps) {
+  return <MeantDay {...form} earlierDay={useEarlierDay(meant) ?? null} meant={meant} />;
 }
 
 /** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
-export function MeantDay({ meant, site, earlierDay, onToday }: EntryDayProps & { earlierDay: string | null }) {
+export function MeantDay({
+  meant,
+  site,
+  earlierDay,
+  text = 'Pentru {{day}}',
+  onToday,
+}: EntryDayProps & { earlierDay: string | null }) {
   const { copy } = useMobileCopy();
   const nameOfSite = useSiteNames();
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;
@@ -41,7 +57,7 @@ export function MeantDay({ meant, site, earlierDay, onToday }: EntryDayProps & {
   return (
     <Banner
       icon="calendar-outline"
-      text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : 'Pentru {{day}}', { day })}
+      text={copy(meant.corrects ? 'În locul celei refuzate, pentru {{day}}' : text, { day })}
     >
       {earlierSite && <FontScaleText style={type.strong}>{nameOfSite(earlierSite)}</FontScaleText>}
       <TextLink label={copy(meant.corrects ? 'E o înregistrare nouă, de azi' : ofToday)} onPress={() => onToday()} />

@@ -17,6 +17,9 @@ interface SiteOfferProps {
   children?: ReactNode;
 }
 
+export const PARTIAL_SITES =
+  'Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.';
+
 /** What a form says of the locations that it offers, and where the worker sees them all. */
 export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }: SiteOfferProps) {
   const { copy } = useMobileCopy();
@@ -36,11 +39,7 @@ export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }
           </CopyText>
         </View>
       )}
-      {partial && (
-        <CopyText style={type.small}>
-          Lista locațiilor este parțială. Dacă lipsește locația ta, cere responsabilului să verifice repartizarea.
-        </CopyText>
-      )}
+      {partial && <CopyText style={type.small}>{PARTIAL_SITES}</CopyText>}
       {children}
       {kind === 'ready' && !isChosen && (
         <CopyText accessibilityRole="alert" style={type.warning}>

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { type AccessibilityProps, Pressable, StyleSheet, View } from 'react-native';
+import { type AccessibilityProps, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { type TextParams, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, type Tone } from '@/theme/ink';
 import { StatusBadge } from '../hours/StatusBadge';
@@ -28,12 +28,20 @@ interface IconLineProps {
   icon: IconName;
   text: string;
   isWarning?: boolean;
+  /** Of the icon. */
+  color?: string;
 }
 
-export function IconLine({ icon, text, isWarning = false, ...announced }: IconLineProps & AccessibilityProps) {
+export function IconLine({
+  icon,
+  text,
+  isWarning = false,
+  color = isWarning ? TONES.amber.base : GN_ACCENTS.steel,
+  ...announced
+}: IconLineProps & AccessibilityProps) {
   return (
     <View {...announced} style={styles.line}>
-      <Icon name={icon} size={20} color={isWarning ? TONES.amber.base : GN_ACCENTS.steel} />
+      <Icon name={icon} size={20} color={color} />
       <FontScaleText style={[styles.lineText, layout.grow]}>{text}</FontScaleText>
     </View>
   );
@@ -89,24 +97,48 @@ export function FactRow({ icon, color = INK_SURFACES.textMuted, label, value }: 
 interface CardHeadProps {
   icon?: IconName;
   title: string;
+  titleLines?: number;
   /** How far it has come. */
   state: string;
   tone: Pick<Tone, 'base' | 'tint'>;
 }
 
-export function CardHead({ icon, title, state, tone }: CardHeadProps) {
+export function CardHead({ icon, title, titleLines, state, tone }: CardHeadProps) {
   return (
     <View style={[layout.row, styles.head]}>
       {icon && <Icon name={icon} size={20} color={INK_SURFACES.textMuted} />}
-      <FontScaleText style={[type.strong, styles.title]}>{title}</FontScaleText>
+      <FontScaleText numberOfLines={titleLines} style={[type.strong, styles.title]}>
+        {title}
+      </FontScaleText>
       <StatusBadge label={state} tone={tone} />
     </View>
   );
 }
 
 export function Choices<Value>(choice: ChoicesProps<Value>) {
-  const { label, options, chosen, onChoose, isDisabled = false } = choice;
+  const { label, options, chosen, onChoose, isDisabled = false, isOneRow = false } = choice;
   const { chips, chip, selectedChip } = materialSheetStyles;
+  const isLong = options.length > MOST_CHIPS;
+  const drawn =
+    !isLong &&
+    options.map(({ value, text, isWarning, accessibilityLabel = text }) => (
+      <Pressable
+        key={String(value)}
+        accessibilityRole="radio"
+        accessibilityLabel={accessibilityLabel}
+        aria-checked={value === chosen}
+        aria-selected={value === chosen}
+        disabled={isDisabled}
+        onPress={() => onChoose(value)}
+        style={({ pressed }) => [
+          chip,
+          value === chosen && (isWarning ? styles.warningChip : selectedChip),
+          pressed && layout.pressed,
+        ]}
+      >
+        <FontScaleText style={[type.body, type.centred]}>{text}</FontScaleText>
+      </Pressable>
+    ));
   return (
     <View
       accessibilityRole="radiogroup"
@@ -114,30 +146,13 @@ export function Choices<Value>(choice: ChoicesProps<Value>) {
       style={[fieldLayout.group, isDisabled && styles.disabled]}
     >
       {!!label && <FieldLabel text={label} />}
-      {options.length > MOST_CHIPS ? (
-        <ChoiceFromList {...choice} />
-      ) : (
-        <View style={chips}>
-          {options.map(({ value, text, isWarning, accessibilityLabel = text }) => (
-            <Pressable
-              key={String(value)}
-              accessibilityRole="radio"
-              accessibilityLabel={accessibilityLabel}
-              aria-checked={value === chosen}
-              aria-selected={value === chosen}
-              disabled={isDisabled}
-              onPress={() => onChoose(value)}
-              style={({ pressed }) => [
-                chip,
-                value === chosen && (isWarning ? styles.warningChip : selectedChip),
-                pressed && layout.pressed,
-              ]}
-            >
-              <FontScaleText style={[type.body, type.centred]}>{text}</FontScaleText>
-            </Pressable>
-          ))}
-        </View>
+      {isLong && <ChoiceFromList {...choice} />}
+      {drawn && isOneRow && (
+        <ScrollView horizontal contentContainerStyle={styles.oneRow} showsHorizontalScrollIndicator={false}>
+          {drawn}
+        </ScrollView>
       )}
+      {drawn && !isOneRow && <View style={chips}>{drawn}</View>}
     </View>
   );
 }
@@ -147,6 +162,7 @@ export const FieldLabel = ({ text }: { text: string }) => <FontScaleText style={
 const styles = StyleSheet.create({
   head: { flexWrap: 'wrap', rowGap: 6 },
   title: { flexGrow: 1 },
+  oneRow: { gap: 8 },
   line: { flexDirection: 'row', gap: 10 },
   lineText: { ...type.body, fontSize: 15, lineHeight: 21 },
   banner: { gap: 4, padding: 14, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },

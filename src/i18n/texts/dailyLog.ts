@@ -46,7 +46,16 @@ export const dailyLogTexts = {
   'Reîncearcă salvarea ciornei': 'Retry saving the draft',
   'Șterge ciorna': 'Delete draft',
 
+  'Ciornă pentru {{day}}': 'Draft for {{day}}',
   'Locul de muncă': 'Workplace',
+  'La reîncercare păstrăm locația cererii inițiale, chiar dacă lista s-a schimbat.':
+    'When it is retried, the location of the first request stays, even if the list has changed.',
+  'Locația aleasă rămâne în ciornă până se actualizează lista. Salvarea pe telefon nu confirmă acceptarea de către firmă.':
+    'The chosen location stays in the draft until the list is updated. Saving on the phone does not mean that your company has accepted it.',
+  'Locația din ciornă nu mai apare în repartizările tale. Cere responsabilului o locație pentru raport; textul rămâne.':
+    'The location of the draft is no longer among yours. Ask your supervisor for a location for the report; the text stays.',
+  'Locația din ciornă nu mai apare în repartizările tale. Alege o locație din listă; textul rămâne.':
+    'The location of the draft is no longer among yours. Choose one from the list; the text stays.',
 
   Vremea: 'Weather',
   Însorit: 'Sunny',
@@ -56,6 +65,7 @@ export const dailyLogTexts = {
   Temperatura: 'Temperature',
   'ex: 22': 'e.g. 22',
   'Ce ai lucrat': 'What you did',
+  'Scrie pe scurt ce ai făcut azi…': 'Write briefly what you did today…',
   'Scrie pe scurt ce ai făcut…': 'Write briefly what you did…',
   Probleme: 'Problems',
   '(dacă au fost)': '(if any)',

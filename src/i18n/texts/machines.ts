@@ -40,6 +40,7 @@ export const machineTexts = {
   'Ce trebuie știut? (nu e obligatoriu)': 'Anything to know? (optional)',
   'Rămâne pe șantier; biroul nu-l mai ia.': 'It stays on site; the office will not collect it.',
   'Notez orele': 'Log hours',
+  'Notez orele de azi': 'Log today’s hours',
   'Orele sunt notate.': 'The hours are logged.',
   'Unde era?': 'Where was it?',
   'Nu mai e nevoie de el aici': 'No longer needed here',

@@ -76,6 +76,8 @@ export const materialTexts = {
   'Am notat': 'Noted',
   'E salvat pe telefon și se trimite singur când ai net. Dacă registrul arată mai puțin, gestionarul vede declarația și o înregistrează.':
     'It is saved on the phone and sends itself when you are online. If the register shows less, the storekeeper sees the declaration and records it.',
+  'Spune ce ai folosit azi, ca să iasă din stocul șantierului.':
+    'Say what you used today, so that it leaves the site’s stock.',
   'Spune ce ai folosit, ca să iasă din stocul șantierului.': 'Say what you used, so that it leaves the site’s stock.',
   'Pe ce șantier?': 'On which site?',
   'Cât?': 'How much?',

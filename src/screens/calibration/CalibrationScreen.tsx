@@ -42,9 +42,10 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
       <Choices
         chosen={placement}
         isDisabled={isRecording}
+        isOneRow
         label={copy('Poziție telefon')}
         onChoose={calibration.setPlacement}
-        options={offered(PLACEMENTS)}
+        options={offered(PLACEMENTS).map((placement) => ({ ...placement, isWarning: true }))}
       />
       {mode === 'record' ? (
         <>

@@ -16,7 +16,7 @@ import { TabPage } from '../tabs/ToolPage';
 import { JournalForm } from './JournalForm';
 import { dayHeaderLabel, groupByDay, nameOfLocation } from './journalRules';
 import { LogCard } from './LogCard';
-import { ProjectChips } from './ProjectChips';
+import { ProjectChips, rowsOf } from './ProjectChips';
 import { SummaryCard } from './SummaryCard';
 import { type DailyLogState, useDailyLog } from './useDailyLog';
 import { useJournalForm } from './useJournalForm';
@@ -45,7 +45,7 @@ function DailyLogScreenContent() {
       >
         {/* Of a journal that was read in part every figure would be wrong. */}
         {isRead(state) && <SummaryCard logs={dailyLogs} locations={locations} />}
-        <ProjectChips projects={locations} selectedId={projectId} onSelect={screen.selectLocation} />
+        <ProjectChips projects={rowsOf(locations)} selectedId={projectId} onSelect={screen.selectLocation} />
         {(screen.localReadFailed || screen.hasRefreshFailed) && (
           <TextLink
             tone="amber"

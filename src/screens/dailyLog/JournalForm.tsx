@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
-import { EntryDay } from '@/components/fieldWork/EntryDay';
+import { EntryDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
@@ -15,8 +15,8 @@ import { useMobileCopy } from '@/i18n';
 import { JOURNAL_LIMITS } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { WEATHER, weatherChipsPerRow } from './journalRules';
-import { draftHint } from './journalWords';
-import { ProjectChips } from './ProjectChips';
+import { draftHint, goneSiteHint } from './journalWords';
+import { ProjectChips, rowsOf } from './ProjectChips';
 import type { DailyLogState } from './useDailyLog';
 import type { JournalFormState } from './useJournalForm';
 
@@ -25,6 +25,7 @@ const RETRIES = { read: 'Reîncearcă citirea formularului', write: 'Reîncearc�
 export function JournalForm({ form, screen }: { form: JournalFormState; screen: DailyLogState }) {
   const { copy } = useMobileCopy();
   const { value, error, isLocked } = form;
+  const isOfToday = useEarlierDay(form.meant) === null;
   return (
     <WorkerSheet
       visible={form.isOpen}
@@ -57,12 +58,17 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           {error && <TextLink label={copy(RETRIES[error])} onPress={form.retry} />}
           {error === 'read' && <TextLink tone="red" label={copy('Șterge ciorna')} onPress={form.ask} />}
         </View>
-        <EntryDay meant={form.meant} onToday={form.makeTodays} />
+        <EntryDay meant={form.meant} text="Ciornă pentru {{day}}" onToday={form.makeTodays} />
 
         <View style={fieldLayout.group}>
           <FieldLabel text={copy('Locul de muncă')} />
+          {form.isSiteGone && (
+            <FontScaleText accessibilityLiveRegion="polite" style={type.small}>
+              {copy(goneSiteHint(form, screen))}
+            </FontScaleText>
+          )}
           <ProjectChips
-            projects={form.locations}
+            projects={rowsOf(form.locations)}
             selectedId={form.siteId}
             onSelect={form.chooseSite}
             disabled={isLocked}
@@ -101,7 +107,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
             isDisabled={isLocked}
             maxLength={JOURNAL_LIMITS.workDescription}
             onChangeText={(workDescription) => form.type({ workDescription })}
-            placeholder={copy('Scrie pe scurt ce ai făcut…')}
+            placeholder={copy(isOfToday ? 'Scrie pe scurt ce ai făcut azi…' : 'Scrie pe scurt ce ai făcut…')}
             value={value?.workDescription ?? ''}
           />
         </View>

@@ -3,21 +3,25 @@ import { Pressable, ScrollView, StyleSheet, useWindowDimensions } from 'react-na
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
-import type { AssignedProject } from '@/services/fieldWork/assignedProjects';
-import { nameOfLocation } from './journalRules';
+import { useMobileCopy } from '@/i18n';
+import type { AssignedProject, SiteRow } from '@/services/fieldWork/assignedProjects';
 
 /** Of the chip beside a long one, so that the row is seen to go on. */
 const NEXT_IN_SIGHT = 36;
 
 interface ProjectChipsProps {
-  projects: readonly AssignedProject[];
+  projects: readonly SiteRow[];
   selectedId: string | null;
   onSelect(id: string): void;
   disabled?: boolean;
 }
 
+export const rowsOf = (sites: readonly AssignedProject[]): SiteRow[] =>
+  sites.map(({ id, name }) => ({ _id: id, name }));
+
 /** One row of locations, which scrolls so that the selected one is in sight. */
 export function ProjectChips({ projects, selectedId, onSelect, disabled = false }: ProjectChipsProps) {
+  const { copy } = useMobileCopy();
   const { width: windowWidth, fontScale } = useWindowDimensions();
   const [width, setWidth] = useState(windowWidth - 32);
   const [contentWidth, setContentWidth] = useState(0);
@@ -44,8 +48,8 @@ export function ProjectChips({ projects, selectedId, onSelect, disabled = false 
       style={styles.row}
       contentContainerStyle={styles.chips}
     >
-      {projects.map(({ id }) => {
-        const name = nameOfLocation(projects, id);
+      {projects.map(({ _id: id, ...site }) => {
+        const name = site.name || copy('Loc de muncă');
         const isSelected = id === selectedId;
         return (
           <Pressable

@@ -27,9 +27,7 @@ export function useDailyLog() {
   const [tappedId, selectLocation] = useState<string | null>(null);
   const wished = [tappedId, useCurrentShiftProjectId()];
   const todaysSite = viewedLocation(ownSites, ...wished);
-  // Moved since he wrote last, he would find none of it.
-  const hasMoved = !ownSites.some(({ id }) => id === writtenAt[0]);
-  const projectId = viewedLocation(locations, ...wished, hasMoved ? writtenAt[0] : undefined);
+  const projectId = viewedLocation(locations, ...wished);
   const logs = useOfflineDailyLogs({ projectId });
   const { isBusy: isRefreshing, run } = useOneAtATime();
   const [hasRefreshFailed, setRefreshFailed] = useState(false);
@@ -52,6 +50,7 @@ export function useDailyLog() {
     locations,
     projectId,
     ownSites,
+    sitesState,
     nameOfSite,
     /** About which a new entry is. */
     todaysSite,

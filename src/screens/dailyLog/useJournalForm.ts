@@ -13,6 +13,7 @@ import {
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
 import { NOWHERE } from '@/services/foundation/drafts/meant';
+import { isRead } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import type { DailyLogState } from './useDailyLog';
 
@@ -92,6 +93,7 @@ export function useJournalForm(screen: DailyLogState) {
     siteId,
     // Where the worker was then, also when he has been moved since.
     locations: withFormer(ownSites, siteId ? [siteId] : [], screen.nameOfSite),
+    isSiteGone: !!siteId && isRead(screen.sitesState) && !ownSites.some(({ id }) => id === siteId),
     makeTodays: place.makeTodays,
     isLocked: isUnavailable || isFrozen,
     isSaveDisabled: isUnavailable,

@@ -5,17 +5,18 @@ import { Icon, type IconName } from '@/components/Icon';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { INK_SURFACES, TONES, type ToneName } from '@/theme/ink';
+import { INK_SURFACES, TONES, type Tone, withOpacity } from '@/theme/ink';
 import { disputeTypeLabel } from '@/utils/disputeTypeLabel';
 import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { formatWorkerDate, formatWorkerTime, WORKER_DATE_FALLBACK } from '@/utils/workerDate';
 import { type DisputeRow, type DisputeTone, describeDisputeRow, disputeStatusMeta } from './disputeRows';
 
 /** A refusal is an answer, not a fault of the worker's: it is grey, never red. */
-const BADGE_TONES = { pending: 'amber', approved: 'green', rejected: 'neutral' } as const satisfies Record<
-  DisputeTone,
-  ToneName
->;
+const BADGE_TONES: Readonly<Record<DisputeTone, Pick<Tone, 'base' | 'tint'>>> = {
+  pending: { base: TONES.amber.base, tint: withOpacity(TONES.amber.base, 0.16) },
+  approved: { base: TONES.green.base, tint: withOpacity(TONES.green.base, 0.16) },
+  rejected: { base: INK_SURFACES.textMuted, tint: withOpacity(INK_SURFACES.text, 0.07) },
+};
 
 function typeIcon(disputeType: string | undefined): IconName {
   if (disputeType === 'wrong_project') return 'location-outline';
@@ -66,7 +67,7 @@ function Answer({ row, isApproved }: { row: DisputeRow; isApproved: boolean }) {
   return (
     <View style={styles.answer}>
       <View style={layout.row}>
-        <AuroraIdentity name={name} size={32} />
+        <AuroraIdentity name={name.trim().charAt(0)} size={32} />
         <FontScaleText style={[type.small, layout.grow, isApproved && styles.approved]}>
           {copy('Răspuns de {{name}}{{date}}', { name, date })}
         </FontScaleText>

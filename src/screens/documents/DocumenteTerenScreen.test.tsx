@@ -110,13 +110,13 @@ test('a document is no news any more once it stands in front of the worker', asy
   await waitFor(() => expect(unread()).toEqual(['another']));
 });
 
-test('whoever has signed nothing is told so, and asked to choose nothing', async () => {
+test('whoever has signed nothing is told so, below what the list is about', async () => {
   hasSigned = false;
   await showSignedIn(<DocumenteTerenScreen />);
   await screen.findByText(FORM.templateName);
   fireEvent.press(screen.getByRole('tab', { name: 'Semnate' }));
   await screen.findByText('Încă nu ai documente semnate');
-  expect(screen.queryByText(/Alege una/)).toBeNull();
+  screen.getByText(/^Confirmările tale, păstrate pe server/);
 });
 
 test('without a network a document that the phone does not keep is not called withdrawn', async () => {

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { links } from '#platform/links';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
-import { IconBadge } from '@/components/list/ListRow';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { getDirectionsUrl } from '@/config/mapService';
@@ -37,7 +36,13 @@ export function LocationCard({ data, onPress }: { data: SiteContext; onPress(): 
         }}
         style={({ pressed }) => [layout.row, styles.row, pressed && layout.pressed]}
       >
-        <IconBadge ion={isHere ? 'location' : 'location-outline'} style={styles.pin} tone={isHere ? 'green' : 'blue'} />
+        <View style={styles.pin}>
+          <Icon
+            name={isHere ? 'location' : 'location-outline'}
+            size={24}
+            color={isHere ? GN_ACCENTS.lime : GN_ACCENTS.steel}
+          />
+        </View>
         <View style={[layout.grow, styles.texts]}>
           <FontScaleText style={type.strong}>{name}</FontScaleText>
           {!!address && (

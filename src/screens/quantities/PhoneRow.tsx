@@ -39,7 +39,12 @@ export function PhoneRow({ row, onCorrect, onDismiss }: PhoneRowProps) {
   ];
   return (
     <View testID={`quantity-row-${row.operationKey}`}>
-      <CardHead title={row.lineLabel} state={copy(text)} tone={{ base, tint: withOpacity(base, 0.16) }} />
+      <CardHead
+        title={row.lineLabel}
+        titleLines={2}
+        state={copy(text)}
+        tone={{ base, tint: withOpacity(base, 0.16) }}
+      />
       <FontScaleText style={type.small}>{facts.filter(Boolean).join(' · ')}</FontScaleText>
       {state === 'pending' && <FontScaleText style={type.small}>{copy(waitingWords(row))}</FontScaleText>}
       {state === 'rejected' && (

@@ -10,6 +10,7 @@ import { Heading, PageTitle } from '@/components/Heading';
 import { layout, type } from '@/components/pageStyles';
 import { WayBack } from '@/components/ScreenHeader';
 import { TextField } from '@/components/TextField';
+import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { useEntered } from '@/hooks/useEntered';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
@@ -106,8 +107,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
   }
 
   async function send(): Promise<void> {
-    if (!isCurrent() || !hasReadToEnd) return;
-    if (missing || !choice) return showMissing(missing ?? 'choice');
+    if (!isCurrent() || !hasReadToEnd || missing || !choice) return;
     onAnswer();
     haptics.impact('medium');
     try {
@@ -221,17 +221,21 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
           <Button
             size="lg"
             isBusy={isBusy}
-            isDisabled={!hasReadToEnd}
+            isDisabled={!hasReadToEnd || !!missing}
             label={copy('Am primit')}
             onPress={() => run(send)}
-            variant={missing ? 'secondary' : 'primary'}
             testID="firm-notice-acknowledge"
           />
-          <FontScaleText accessibilityLiveRegion="polite" style={[type.small, type.centred]}>
-            {hasReadToEnd
-              ? missing && copy(HINTS[missing].below)
-              : copy('Butonul se activează după ce citești până la capăt.')}
-          </FontScaleText>
+          <View accessibilityLiveRegion="polite" style={styles.hint}>
+            {!hasReadToEnd && (
+              <FontScaleText style={[type.small, type.centred]}>
+                {copy('Butonul se activează după ce citești până la capăt.')}
+              </FontScaleText>
+            )}
+            {hasReadToEnd && missing && (
+              <TextLink label={copy(HINTS[missing].below)} onPress={() => showMissing(missing)} />
+            )}
+          </View>
           {hasFailed && !isBusy && (
             <ContinueWithoutNotice onAnswer={onAnswer} label={copy('Prefer pontaj manual')} variant="secondary" />
           )}
@@ -273,4 +277,5 @@ const styles = StyleSheet.create({
   intro: { gap: 6 },
   consultation: { backgroundColor: TONES.amber.tint, borderColor: TONES.amber.tint },
   group: { gap: 10 },
+  hint: { alignItems: 'center' },
 });

@@ -8,6 +8,7 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { WorkerDocumentSignIntent } from '@/services/mobileAgent/bridge';
+import { TONES } from '@/theme/ink';
 import { DocumentBody } from '../DocumentBody';
 import { evidenceLabel, formatMoment } from '../documentRules';
 import { INCOMPLETE_DOCUMENT } from '../failureWording';
@@ -60,7 +61,7 @@ export function DocumentView({ intent, documents, signing }: DocumentViewProps) 
           {signing.isReviewed && <VersionBox version={preview.version} isPdf={isPdf} />}
           <IconLine
             icon="location-outline"
-            isWarning={evidence?.locationState === 'mocked'}
+            color={evidence?.locationState === 'mocked' ? TONES.red.base : undefined}
             text={evidenceLabel(evidence)}
           />
           {signing.isReviewed && <SignatureSection signing={signing} onDrawingChange={setDrawing} />}

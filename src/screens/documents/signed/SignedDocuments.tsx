@@ -42,7 +42,7 @@ function SignedList({ signed, onOpen }: Pick<SignedDocumentsProps, 'onOpen'> & {
       contentContainerStyle={useColumnStyle()}
       data={page}
       keyExtractor={({ signIntentId }) => signIntentId}
-      ListHeaderComponent={page.length > 0 ? <Introduction isOffline={isOffline} /> : null}
+      ListHeaderComponent={<Introduction isOffline={isOffline} />}
       renderItem={({ item: { signIntentId, signedAt } }) => (
         <Pressable
           accessibilityRole="button"

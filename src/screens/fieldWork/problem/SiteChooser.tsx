@@ -1,7 +1,7 @@
 import { View } from 'react-native';
 import { ChoiceFromList } from '@/components/fieldWork/ChoiceFromList';
 import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
-import { SiteOffer } from '@/components/fieldWork/SiteOffer';
+import { PARTIAL_SITES, SiteOffer } from '@/components/fieldWork/SiteOffer';
 import { openScreen } from '@/components/openScreen';
 import { useMobileCopy } from '@/i18n';
 import type { ProblemForm } from './useProblemForm';
@@ -28,6 +28,7 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
         icon="location-outline"
         isDisabled={isLocked || sites.kind !== 'ready'}
         label={copy('Alege locația')}
+        note={sites.partial && PARTIAL_SITES}
         onChoose={chooseSite}
         options={sites.projects.map(({ id, name }) => ({ value: id, text: name || copy('Șantier') }))}
       />

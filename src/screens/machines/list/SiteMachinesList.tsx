@@ -95,7 +95,9 @@ function MachineRow({ row, now, onPress }: { row: SiteMachineRow; now: OfficeMom
     >
       <Icon color={isInTrouble ? TONES.amber.base : GN_ACCENTS.steel} name="construct-outline" size={24} />
       <View style={layout.grow}>
-        <FontScaleText style={type.strong}>{machineTitle(row)}</FontScaleText>
+        <FontScaleText numberOfLines={1} style={type.strong}>
+          {machineTitle(row)}
+        </FontScaleText>
         <FontScaleText style={isInTrouble ? type.warning : type.body}>{state}</FontScaleText>
         <FontScaleText style={type.small}>
           {row.projectName}

@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { EntryDay } from '@/components/fieldWork/EntryDay';
+import { EntryDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -58,9 +58,14 @@ function UseFields({ value, form, onLeave }: FieldsProps) {
   const { copy } = useMobileCopy();
   const { materialName, materialId, unit } = value;
   const isNarrow = useIsNarrow(40);
+  const isOfToday = useEarlierDay(form.meant) === null;
   return (
     <>
-      <CopyText style={type.muted}>Spune ce ai folosit, ca să iasă din stocul șantierului.</CopyText>
+      <CopyText style={type.muted}>
+        {isOfToday
+          ? 'Spune ce ai folosit azi, ca să iasă din stocul șantierului.'
+          : 'Spune ce ai folosit, ca să iasă din stocul șantierului.'}
+      </CopyText>
       <EntryDay meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pe ce șantier?')} onLeave={onLeave} />
       <TaskChips form={form} />

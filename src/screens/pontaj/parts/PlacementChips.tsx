@@ -20,14 +20,14 @@ const LABELS: Record<DeclaredActivityPlacement, string> = {
 };
 
 export function PlacementChips({ isDisabled }: { isDisabled: boolean }) {
-  const { copy } = useMobileCopy();
+  const { copy, locale } = useMobileCopy();
   const { placement, choose } = useDeclaredPlacement();
   return (
     <View style={styles.block}>
       <Choices
         chosen={placement}
         isDisabled={isDisabled}
-        label={copy('Unde porți telefonul acum?')}
+        label={copy('Unde porți telefonul acum?').toLocaleUpperCase(locale)}
         onChoose={choose}
         options={DECLARED_ACTIVITY_PLACEMENT_OPTIONS.map((value) => ({ value, text: copy(LABELS[value]) }))}
       />
