@@ -372,8 +372,9 @@ function doubtAbout(db: Reader, operation: AttendanceOperation, { workerId, came
   // He may have forgotten the kiosk the evening before.
   const isForgotten = isByKiosk(operation) && at - came.at > LONGEST_DAY_MS;
   const isDoubted = isDoubtedByPlan(db, workerId, came.at, { at, ...told }) ?? (told.isUnproven || isForgotten);
-  if (!isDoubted) return {};
-  return told.isUnproven ? told : { isUnproven: true, lastSeenAt: came.at };
+  // Where somebody else has told when he left, that counts.
+  if (told.isUnproven) return { ...told, isAsPlanned: !isDoubted };
+  return isDoubted ? { isUnproven: true, lastSeenAt: came.at } : {};
 }
 
 function lastSeenIn({ payload }: AttendanceOperation): number | undefined {
