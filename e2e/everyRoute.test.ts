@@ -183,7 +183,7 @@ test('home, attendance, "Ore" and the calendar tell the same of the same hours, 
   await until(async () => {
     const { home, rows, calendar } = await readTodaysHours(/^ÎN TURĂ.*Ore azi: (\d.*)$/, timeOf(again.checkIn));
     expect(calendar).toBe(home.hours);
-    expect(home.words).toContain(`din ${timeOf(checkIn)}`);
+    expect(home.words).toContain(`de la ${timeOf(checkIn)}`);
     expect(rows[0]).toContain(timeOf(again.checkIn));
   });
 
