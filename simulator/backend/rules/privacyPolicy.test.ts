@@ -34,7 +34,7 @@ async function watch(workerId: string, answer: ReturnType<typeof mobileConfigFor
   return { phone, siteSnapshot };
 }
 
-test.each([0, 10])('the core sees whoever leaves %i minutes after his shift has ended', async (minutesLater) => {
+test.each([0, 10, 42])('the core sees whoever leaves %i minutes after his shift has ended', async (minutesLater) => {
   const { answer, shift } = store.read((db) => ({
     answer: mobileConfigFor(db, db.get('workers', workers.ion)!, MORNING),
     shift: shiftsOfDay(db, workers.ion, toRomaniaDateKey(MORNING))[0]!,
