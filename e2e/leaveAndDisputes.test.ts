@@ -63,6 +63,8 @@ test('a request made offline arrives once after the application was killed, with
 });
 
 test('home leads to a refused request, and that to its form', async () => {
+  // The phone would repeat one whose confirmation it has not stored yet.
+  await until(() => expect(phone.keptTexts()).not.toMatch(/[\\"]+type[\\"]+:[\\"]+leave_request/));
   const fault = { do: 'fail', data: { code: 'month_locked' } } as const;
   phone.office.addFault({ target: 'absences:createForWorkerSession', fault });
   await phone.openPath('/concedii');
