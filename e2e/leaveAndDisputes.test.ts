@@ -82,6 +82,7 @@ test('home leads to a refused request, and that to its form', async () => {
   phone.office.liftFault();
   await button('Trimite cererea').click();
   await until(() => expect(leave()).toHaveLength(4));
+  await phone.open();
 });
 
 test('a day is disputed from the calendar while offline; the office gets its times, and its answer changes no hours', async () => {
