@@ -21,7 +21,7 @@ const { company, sites, workers } = DEMONSTRATION;
 const MONDAY = '2026-03-02';
 const DAYS = ['Mon', 'Tue', 'Wed'];
 const NOW = romaniaWallTimeToInstant(addDaysToKey(MONDAY, 3));
-const TABLES = ['timeEntries', 'toldVisits', 'attendanceReceipts'] as const;
+const TABLES = ['timeEntries', 'toldVisits', 'attendanceReceipts', 'dutyContinuations'] as const;
 
 const folder = join(newTemporaryPhoneFolder(), 'backend');
 const store = new Store(folder, () => NOW);
@@ -103,6 +103,12 @@ function plan(projectId: string, hours?: string): void {
   store.transact((db) => db.insert('assignments', { companyId: company, workerId: workers.ion, ...shift }));
 }
 
+/** He has said that he goes on after his shift. */
+function goOn(startTsUtc: number, endTsUtc: number): void {
+  const going = { operationId: 'on', dutyId: 'duty', projectId: sites.aviatiei, startTsUtc, endTsUtc };
+  store.transact((db) => db.insert('dutyContinuations', { companyId: company, workerId: workers.ion, ...going }));
+}
+
 /** Without a length, the usual one. */
 const allowShifts = (maxShiftDurationMs?: number) =>
   store.transact((db) => db.patch('companies', company, { maxShiftDurationMs }));
@@ -113,6 +119,7 @@ function act(step: string): void {
   const entryId = latest?._id ?? '';
   const [from, until] = time.split('-').map(timeOf) as [number, number];
   if (verb === 'planned') plan(sites.aviatiei, time);
+  else if (verb === 'granted') goOn(from, until);
   else if (verb === 'allowed') allowShifts(from - timeOf('00:00'));
   else if (verb === 'corrected') office.correctEntry({ entryId, checkIn: from, checkOut: until });
   else if (verb === 'held') office.judgeEntry({ entryId, verdict: 'blocked_review' });

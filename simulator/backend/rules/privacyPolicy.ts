@@ -90,14 +90,14 @@ export function capturePolicyFor(db: Reader, worker: Worker, dayKey: string) {
 export function isDoubtedByPlan(db: Reader, workerId: string, cameAt: number, left: Seen): boolean | null {
   const days = [-1, 0, 1].map((offset) => addDaysToKey(toRomaniaDateKey(cameAt), offset));
   const shifts = days.flatMap((dayKey) => shiftsOfDay(db, workerId, dayKey));
-  const hours = [...shifts.map(hoursOf), ...continuationsOf(db, workerId)].sort(
-    (one, other) => one.startTsUtc - other.startTsUtc,
-  );
-  const isAfterPause = ({ startTsUtc }: Interval, index: number) => {
-    const pausedAt = Math.max(...hours.slice(0, index).map(({ endTsUtc }) => endTsUtc));
+  const planned = shifts.map(hoursOf);
+  // Whoever says after his shift that he goes on has begun no other one.
+  const hours = [...planned, ...continuationsOf(db, workerId)];
+  const isAfterPause = ({ startTsUtc }: Interval) => {
+    const pausedAt = Math.max(...hours.filter((one) => one.startTsUtc < startTsUtc).map(({ endTsUtc }) => endTsUtc));
     return cameAt < pausedAt && startTsUtc - pausedAt > LONGEST_UNSEEN && startTsUtc < left.at;
   };
-  if (hours.some(isAfterPause)) return true;
+  if (planned.some(isAfterPause)) return true;
   const lastSeenAt = left.isUnproven ? (left.lastSeenAt ?? 0) : left.at;
   const isWithin = ({ startsAt, endsAt }: PlannedShift) =>
     startsAt - BEFORE_SHIFT <= cameAt &&

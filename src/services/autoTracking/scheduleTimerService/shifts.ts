@@ -144,14 +144,21 @@ export function findCurrentShift(
   return shifts.find(isUnfinished) ?? shifts.find((shift) => endOf(shift) > now) ?? todays.at(-1) ?? null;
 }
 
-/** When the last shift of these hours ends; null where the schedule names none. */
+/**
+ * When the last shift of these hours ends, at that site if there is one; null where the schedule names none. Whoever may also
+ * come to it in the hours of another site has left it by then.
+ */
 export function lastEndWithin(
   schedule: AutomationSchedule,
   { startTsUtc, endTsUtc }: { startTsUtc: number; endTsUtc: number },
   now: OfficeMoment,
+  projectId?: string | null,
 ): number | null {
   const lastDay = toRomaniaDateKey(endTsUtc);
-  const shifts = [addDaysToKey(lastDay, -1), lastDay].flatMap((day) => shiftsOfDay(schedule, day, now) ?? []);
-  const ends = shifts.map(endOf).filter((end) => end > startTsUtc && end <= endTsUtc);
+  const shifts = [addDaysToKey(lastDay, -1), lastDay]
+    .flatMap((day) => shiftsOfDay(schedule, day, now) ?? [])
+    .filter((shift) => endOf(shift) > startTsUtc && endOf(shift) <= endTsUtc);
+  const ofSite = shifts.filter((shift) => shift.projectId === projectId);
+  const ends = (ofSite.length > 0 ? ofSite : shifts).map(endOf);
   return ends.length > 0 ? Math.max(...ends) : null;
 }

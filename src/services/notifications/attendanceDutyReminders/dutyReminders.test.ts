@@ -158,8 +158,23 @@ test.each([
 test.each([
   ['whom the phone sees leave is asked when', 'full_auto', '17:15', 'Programul publicat se încheie'],
   ['who has to say that he leaves is asked before', 'manual', '12:00', 'Continui munca în afara programului?'],
-])('a worker planned on two sites %s the hours of the last one end', async (_, mode, time, title) => {
+  [
+    'whose visit the phone ends with his shift hears of that before',
+    'scheduled_auto',
+    '12:00',
+    'Programul s-a terminat',
+    12,
+  ],
+])('a worker planned on two sites %s the hours of the last one end', async (_, mode, time, title, until = 17) => {
   const at = (hour: number, minute = 0) => romaniaWallTimeToInstant('2026-06-15', hour, minute);
+  const dayKey = '2026-06-15';
+  const shifts = [
+    { assignmentId: 'morning', projectId: 'bloc-a', projectName: 'Bloc A', startTime: '08:00', endTime: '12:00' },
+    { assignmentId: 'afternoon', projectId: 'bloc-b', projectName: 'Bloc B', startTime: '12:30', endTime: '16:30' },
+  ];
+  const days = [{ dayKey, status: 'scheduled', shifts }];
+  const datedPlan = { version: 1, coverage: 'complete', fromDayKey: dayKey, throughDayKey: dayKey, days };
+  jest.spyOn(scheduleTimerService, 'knownSchedule').mockResolvedValue({ datedPlan } as never);
   await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);
   const rule = { earliestConfirmationTsUtc: at(12), maxEndTsUtc: at(17) };
   await open(at(11), { from: at(7), to: at(12, 45), rule });
@@ -167,8 +182,11 @@ test.each([
   const [morning] = privacyPolicy.intervals;
   const hours = { projectId: 'bloc-b', startTsUtc: at(12), endTsUtc: at(17, 15) };
   const intervals = [morning!, { ...morning!, id: 'afternoon', dutyId: 'afternoon', ...hours }];
+  // Where the phone sees him come he may also go to them in another order.
+  const elsewhere = { startTsUtc: at(12, 30), endTsUtc: at(16, 30) };
+  if (mode !== 'manual') intervals.push({ ...morning!, id: 'elsewhere', dutyId: 'elsewhere', ...elsewhere });
   await mockModeService.setConfig({ privacyPolicy: { ...privacyPolicy, intervals } });
-  await pass(at(17, 30) - at(11));
+  await pass(at(until, 30) - at(11));
   const told = tray().shown.map(({ content, deliveredAt }) => [
     content.title,
     formatWorkerTime(deliveredAt, undefined, 'ro-RO'),

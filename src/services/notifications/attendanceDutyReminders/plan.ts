@@ -88,10 +88,8 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
   if (!isOwn || !(now < policy.validUntil)) return null;
 
-  const own = findLastHours(
-    policy.intervals.filter(({ projectId }) => projectId === projectOf(duty)),
-    now,
-  );
+  const ofSite = policy.intervals.filter(({ projectId }) => projectId === projectOf(duty));
+  const own = findLastHours(ofSite, now);
   // Whom the phone sees leave it sees in his hours at any site. At lunch between two, „Am terminat” would end his afternoon.
   const last = isWatched ? findLastHours(policy.intervals, now) : own;
   const { rule } = findDuty({ ...duty, now: last?.endTsUtc ?? now });
@@ -113,7 +111,11 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   }
   if (!last) return null;
   const { endTsUtc } = last;
-  const shiftEnd = schedule && own && (lastEndWithin(schedule, own, officeTime.now()) ?? own.endTsUtc);
+  const startTsUtc = Math.min(...hoursAt(ofSite, now).map((one) => one.startTsUtc));
+  const shiftEnd =
+    schedule &&
+    own &&
+    (lastEndWithin(schedule, { ...own, startTsUtc }, officeTime.now(), projectOf(duty)) ?? own.endTsUtc);
   // What he has begun after it ends no more with his shift than anybody else's.
   if (shiftEnd && (session.startedAt ?? 0) < shiftEnd) {
     const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
