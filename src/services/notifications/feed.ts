@@ -99,19 +99,15 @@ function access<Answer>(owner: Owner, otherwise: Answer, operate: Operation<Answ
 }
 
 /** A day with a lunch has two visits, and the office approves both at once. */
-const saysSame = (one: NewNotification, other: NewNotification) => {
-  const [text, otherText] = [one, other].map(({ title, body, route, params, receiptTarget }) =>
-    JSON.stringify([title, body, route, params, receiptTarget]),
-  );
-  return text === otherText;
-};
+const isSameApproval = (one: NewNotification, other: NewNotification) =>
+  one.type === 'pontaj_approved' && other.type === one.type && other.title === one.title && other.body === one.body;
 
 /** The items that the feed does not hold yet, stamped, and the feed with them. */
 function withNew(items: readonly WorkerNotification[], offered: readonly NewNotification[]) {
   const added: WorkerNotification[] = [];
   for (const item of offered) {
     if ([...added, ...items].some((known) => known.id === item.id || givesWay(item, known))) continue;
-    if (added.some((known) => saysSame(known, item))) continue;
+    if (added.some((known) => isSameApproval(known, item))) continue;
     added.push({ ...item, createdAt: phoneTime.now(), read: false });
   }
   const kept = items.filter((item) => !added.some((news) => givesWay(item, news)));

@@ -173,6 +173,14 @@ test('of many news at once the newest stay in the tray, each once, and the list 
   stop();
 });
 
+test('two requests for leave that are approved at once are told as two, though they read alike', async () => {
+  const leaves = (status: string) =>
+    changed('leaves', { page: ['l1', 'l2'].map((_id) => ({ _id, status, requestSource: 'worker_app' })) });
+  await tell(leaves('pending'));
+  await tell(leaves('approved'));
+  expect((await feed()).map(({ id }) => id)).toEqual(['leave:l1#approved', 'leave:l2#approved']);
+});
+
 test('a leave that is taken back reads otherwise than one that was never granted', async () => {
   const leave = (status: string) => changed('leaves', { page: [{ _id: 'l1', status, requestSource: 'worker_app' }] });
   for (const status of ['pending', 'approved', 'rejected']) await tell(leave(status));
