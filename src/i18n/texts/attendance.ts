@@ -97,6 +97,11 @@ export const attendanceTexts = {
   'Nu putem verifica acum programul publicat. Localizarea automată rămâne oprită.':
     'We cannot check the published schedule right now. Automatic location stays off.',
   'Localizare automată în pauză': 'Automatic location paused',
+  'Permisiune GPS lipsă': 'GPS permission missing',
+  'Permisiunea de locație a fost revocată. Pontajul GPS nu funcționează.':
+    'The location permission was revoked. GPS attendance does not work.',
+  'Permisiunea de locație în fundal a fost revocată. Pontajul GPS nu funcționează corect.':
+    'The background location permission was revoked. GPS attendance does not work properly.',
   'Configurarea nu s-a încărcat': 'The configuration did not load',
   'Nu ai locații pentru Orvanta. Anunță administratorul.':
     'You have no worksites for automatic attendance. Tell your administrator.',

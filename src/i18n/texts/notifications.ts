@@ -9,9 +9,6 @@ export const notificationTexts = {
   'Atenție: datele nu se mai salvează pe telefon!': 'Warning: data is no longer being saved on this phone!',
   'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.':
     'Restart {{app}} as soon as possible. Until then, attendance is held temporarily in memory. Do not close the app.',
-  'Activează GPS-ul': 'Turn on GPS',
-  'Orvanta are nevoie de GPS. Activează locația din setările telefonului.':
-    'Orvanta needs GPS. Turn on location in the phone settings.',
   'Sesiunea expiră curând': 'Your session expires soon',
   'Conectează-te la internet în următoarele {{count}} {{days}} ca să păstrezi accesul în {{app}}.':
     'Connect to the internet within {{count}} {{days}} to keep access to {{app}}.',
@@ -40,6 +37,8 @@ export const notificationTexts = {
     'To clock you in automatically, set the location permission to “Allow all the time”. Then you no longer have to do it by hand.',
   'Permisiunile de locație nu mai sunt complete (Mereu + Precisă). Verifică-le în setări ca pontajul să meargă singur.':
     'The location permissions are no longer complete (Always + Precise). Check them in settings so that the time clock runs by itself.',
+  'Activează serviciile de locație (GPS) ca să continue Orvanta.':
+    'Turn on location services (GPS) so that Orvanta can go on.',
   'Pontajul în fundal este oprit. Deschide aplicația ca să-l reactivezi.':
     'The time clock has stopped in the background. Open the app to turn it on again.',
   'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.':

@@ -3,6 +3,7 @@ import { offlineDb } from '@/database/asyncStorageDb';
 import * as authority from '@/services/attendanceCore/authoritySubmit';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -20,6 +21,7 @@ const told: boolean[] = [];
 const settle = () => jest.advanceTimersByTimeAsync(0);
 
 const spied = {
+  toast: jest.spyOn(toastService, 'show').mockReturnValue('toast'),
   syncs: jest.spyOn(attendanceCoreModule, 'requestImmediateBackgroundSync').mockResolvedValue({}),
   refreshes: jest.spyOn(attendanceCoreModule, 'refreshProviderRuntime').mockResolvedValue({}),
   rows: jest.spyOn(offlineDb, 'queueSyncOperation').mockResolvedValue(1),
@@ -56,9 +58,14 @@ afterEach(() => {
 });
 
 test.each([
-  ['foreground', { foreground: false, background: true }, 'blocked granted'],
-  ['background', { foreground: true, background: false }, 'granted blocked'],
-])('without %s permission the office has it on record', async (_name, missing, words) => {
+  ['foreground', { foreground: false, background: true }, 'Permisiunea de locație a fost revocată.', 'blocked granted'],
+  [
+    'background',
+    { foreground: true, background: false },
+    'Permisiunea de locație în fundal a fost revocată.',
+    'granted blocked',
+  ],
+])('without %s permission the worker is told, and the office has it on record', async (_name, missing, text, words) => {
   permissions = missing;
   await watchdog.runChecks();
   await watchdog.runChecks();
@@ -67,6 +74,8 @@ test.each([
   await watchdog.runChecks();
 
   expect(told).toEqual([false, true, true, false]);
+  const toast = { type: 'error', message: 'Permisiune GPS lipsă', description: expect.stringContaining(text) };
+  expect(spied.toast.mock.calls).toEqual(Array(2).fill([expect.objectContaining(toast)]));
   const [operation, table, , row] = spied.rows.mock.calls[0]! as [string, string, string, Record<string, string>];
   expect([operation, table]).toEqual(['create', 'device_telemetry']);
   expect(row).toMatchObject({ company_id: 'c1', worker_id: 'ana', eventType: 'permission_revoked' });
@@ -83,12 +92,12 @@ test('a core that does not answer says nothing of the permissions', async () => 
   expect([told, spied.rows.mock.calls.length]).toEqual([[false, true], 1]);
 });
 
-test('who checks in by hand needs no permission, and the office hears of none', async () => {
+test('who checks in by hand needs no permission, and neither he nor the office hears of one', async () => {
   permissions = { foreground: false, background: false };
   useAuthStore.setState({ trackingConsentAccepted: false });
   await watchdog.runChecks();
   useAuthStore.setState({ trackingConsentAccepted: null });
-  expect([told, spied.rows.mock.calls]).toEqual([[false, true], []]);
+  expect([told, spied.toast.mock.calls, spied.rows.mock.calls]).toEqual([[false, true], [], []]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCo
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
+import { toastService } from '@/services/feedback/toastService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { reportFailure } from '@/services/offlineSync/reporting';
@@ -32,6 +33,7 @@ type GpsPermissionListener = (isLost: boolean) => void;
 type Permission = 'granted' | 'blocked';
 
 const CHECK_PERIOD_MS = 300_000;
+const TOAST_MS = 10_000;
 
 /** Handed over at the start of the application; a phone that senses nothing has none. */
 const sensing = new PartnerRegistry<WatchedSensing>();
@@ -39,7 +41,7 @@ const sensing = new PartnerRegistry<WatchedSensing>();
 export const { register: registerWatchedSensing } = sensing;
 
 /**
- * Looks every few minutes whether automatic attendance can still work, and puts on record when it cannot.
+ * Looks every few minutes whether automatic attendance can still work, and tells the worker when it cannot.
  * It never checks anybody in or out.
  */
 export class WatchdogService {
@@ -126,10 +128,19 @@ export class WatchdogService {
       return;
     }
     this.notifyGpsPermissionSubscribers(true);
-    // Who checks in by hand needs none. Whoever does not is told by the reminders of tracking's health.
+    // Who checks in by hand needs none.
     if (checksInByHand()) return;
     recordPermissionLoss(foreground, background, health).catch((error) => {
       console.warn('[Watchdog] Failed to log permission telemetry:', error);
+    });
+    toastService.show({
+      type: 'error',
+      message: 'Permisiune GPS lipsă',
+      description:
+        background === 'granted'
+          ? 'Permisiunea de locație a fost revocată. Pontajul GPS nu funcționează.'
+          : 'Permisiunea de locație în fundal a fost revocată. Pontajul GPS nu funcționează corect.',
+      duration: TOAST_MS,
     });
   }
 

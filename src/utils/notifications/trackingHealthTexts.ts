@@ -15,7 +15,7 @@ const BODIES = {
     'Ca să te pontăm automat, activează permisiunea de locație „Permite mereu". Așa nu mai trebuie să marchezi manual.',
   permission_drift:
     'Permisiunile de locație nu mai sunt complete (Mereu + Precisă). Verifică-le în setări ca pontajul să meargă singur.',
-  location_services_disabled: 'Orvanta are nevoie de GPS. Activează locația din setările telefonului.',
+  location_services_disabled: 'Activează serviciile de locație (GPS) ca să continue Orvanta.',
   background_tracking_inactive: 'Pontajul în fundal este oprit. Deschide aplicația ca să-l reactivezi.',
   provider_inactive: 'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.',
   user_stopped_app: 'Aplicația pare oprită. Redeschide {{app}} ca să reactivezi pontajul.',
@@ -28,15 +28,12 @@ const BODIES = {
 
 type Issue = keyof typeof BODIES;
 
-const firstOf = (codes: readonly string[]) => (Object.keys(BODIES) as Issue[]).find((code) => codes.includes(code));
-
 export function buildTrackingHealthTitle(codes: readonly string[]): string {
-  if (firstOf(codes) === 'location_services_disabled') return copy('Activează GPS-ul');
   return copy(codes.some((code) => STOPPED.has(code)) ? 'Orvanta s-a oprit' : 'Orvanta are nevoie de tine');
 }
 
 export function buildTrackingHealthBody(codes: readonly string[]): string {
-  const issue = firstOf(codes);
+  const issue = (Object.keys(BODIES) as Issue[]).find((code) => codes.includes(code));
   if (!issue) return copy('Verifică setările de locație ca Orvanta să rămână activ.');
   return copy(BODIES[issue], { app: getInstalledAppName() });
 }

@@ -39,6 +39,7 @@ interface Finding {
 const CHECK_PERIOD_MS = 120_000;
 const SELF_HEAL_WAIT_MS = 1_200;
 const SELF_HEAL_PERIOD_MS = 60_000;
+const REPEAT_NOTICE_MS = 1_800_000;
 /** Time limits also end while Android holds the application still, and the core is well all the same. */
 const LONGEST_SILENCE_MS = 1_800_000;
 
@@ -51,6 +52,8 @@ export class TrackingHealthReminderService {
   private stopFollowing: (() => void)[] = [];
   /** Of the issues that the worker was told of; null while all is well. */
   private activeIssueSignature: string | null = null;
+  /** When he was last told what is wrong, and how he puts it right. */
+  private toldAt = Number.NEGATIVE_INFINITY;
   /** When the first question since the core's last answer ran out of time. */
   private silentSince: number | null = null;
   private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
@@ -146,7 +149,10 @@ export class TrackingHealthReminderService {
     if (signature !== previous) {
       emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
     }
-    await this.remind(true, isStopped, signature === previous ? [] : issues);
+    const now = phoneTime.monotonic();
+    const isToTell = signature !== previous || now - this.toldAt >= REPEAT_NOTICE_MS;
+    if (isToTell) this.toldAt = now;
+    await this.remind(true, isStopped, isToTell ? issues : []);
   }
 
   private isShortSilence({ hasAnswered }: Finding): boolean {

@@ -11,7 +11,7 @@ import {
 import { getTrackingRunbookUrlsForCodes } from '@/utils/trackingHealthHelp';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 
-/** One fault has one place in the tray: there each ringing takes the place of the one before. */
+/** Each has one place in the tray: there the next ringing takes that of the one before. */
 const ISSUE_TYPE = 'tracking_health_issue';
 const REMINDER_TYPE = 'tracking_health_reminder';
 const REMINDER_SECONDS = 1_800;
@@ -38,7 +38,7 @@ export async function remindOfIssues(): Promise<void> {
   const service = getNotifications();
   if (!service || (await service.scheduled()).some((notification) => typeOf(notification) === REMINDER_TYPE)) return;
   await service.post({
-    identifier: ISSUE_TYPE,
+    identifier: REMINDER_TYPE,
     channelId: NOTIFICATION_CHANNELS.tracking,
     content: {
       title: copy('Orvanta are nevoie de tine'),
@@ -53,5 +53,5 @@ export async function remindOfIssues(): Promise<void> {
 
 export async function forgetIssues(): Promise<void> {
   await cancelScheduledNotificationsByType(REMINDER_TYPE);
-  await getNotifications()?.dismiss(ISSUE_TYPE);
+  for (const identifier of [ISSUE_TYPE, REMINDER_TYPE]) await getNotifications()?.dismiss(identifier);
 }

@@ -104,7 +104,7 @@ describe('the worker', () => {
     jest.useRealTimers();
   });
 
-  test('hears of each new set of issues at once, is reminded of a lasting one, and has one notice in the tray', async () => {
+  test('hears of each new set of issues at once, of a lasting one with its cure every half hour, and has each notice once', async () => {
     await service.start();
     await pass(0);
     expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
@@ -113,18 +113,20 @@ describe('the worker', () => {
     await pass(2 * MINUTE);
     expect([notices(), isReminded(), stages()]).toEqual([1, true, ['tracking_health_issue_detected permission_drift']]);
     find('user_stopped_app', 'consent_missing');
-    await pass(31 * MINUTE);
-    expect([notices(), stages().length]).toEqual([1, 1]);
-    expect(shownTypes()).toEqual(['tracking_health_reminder']);
+    await pass(28 * MINUTE);
+    expect(notices()).toBe(1);
+    await pass(34 * MINUTE);
+    expect([notices(), stages().length]).toEqual([3, 1]);
+    expect(shownTypes().sort()).toEqual(['tracking_health_issue', 'tracking_health_reminder']);
 
     find('user_stopped_app');
     await pass(2 * MINUTE);
-    expect([notices(), stages().at(-1)]).toEqual([2, 'tracking_health_issue_detected user_stopped_app']);
-    expect([shownTypes(), isReminded()]).toEqual([['tracking_health_issue'], true]);
+    expect([notices(), stages().at(-1)]).toEqual([4, 'tracking_health_issue_detected user_stopped_app']);
+    expect([shownTypes().length, isReminded()]).toEqual([2, true]);
     find();
     await pass(4 * MINUTE);
     expect([notices(), isReminded(), stages().at(-1), stages().length]).toEqual([
-      2,
+      4,
       false,
       'tracking_health_resolved',
       3,
