@@ -156,16 +156,21 @@ test.each([
 });
 
 test.each([
-  ['whom the phone sees leave is asked when', 'full_auto', '17:15', 'Programul publicat se încheie'],
-  ['who has to say that he leaves is asked before', 'manual', '12:00', 'Continui munca în afara programului?'],
+  ['whom the phone sees leave is asked when', 'full_auto', ['17:15'], 'Programul publicat se încheie'],
+  [
+    'who has to say that he leaves is asked before',
+    'manual',
+    ['12:00', '12:45'],
+    'Continui munca în afara programului?',
+  ],
   [
     'whose visit the phone ends with his shift hears of that before',
     'scheduled_auto',
-    '12:00',
+    ['12:00'],
     'Programul s-a terminat',
     12,
   ],
-])('a worker planned on two sites %s the hours of the last one end', async (_, mode, time, title, until = 17) => {
+])('a worker planned on two sites %s the hours of the last one end', async (_, mode, times, title, until = 17) => {
   const at = (hour: number, minute = 0) => romaniaWallTimeToInstant('2026-06-15', hour, minute);
   const dayKey = '2026-06-15';
   const shifts = [
@@ -191,7 +196,7 @@ test.each([
     content.title,
     formatWorkerTime(deliveredAt, undefined, 'ro-RO'),
   ]);
-  expect(told).toEqual([[title, time]]);
+  expect(told.sort()).toEqual(times.map((time) => [title, time]));
 });
 
 const FROM = romaniaWallTimeToInstant('2026-06-15', 8);
@@ -325,36 +330,40 @@ test.each<[string, () => unknown]>([
   expect(planned().filter(([, dueAt]) => Number(dueAt) <= TO)).toEqual([]);
 });
 
+const ASKED = 'Continui munca în afara programului?';
+const ENDS = 'Programul publicat se încheie';
+
 test.each([
-  [
-    'whom the phone sees leave, if he is still there after his hours',
-    'full_auto',
-    'Continui munca în afara programului?',
-    TO,
-  ],
-  ['who has to say that he leaves, when he may go', 'manual', 'Continui munca în afara programului?', TO - 10 * MINUTE],
+  ['whom the phone sees leave, if he is still there after his hours', 'full_auto', RULE, ASKED, [TO]],
+  ['whom the phone sees leave, and who may not go on', 'full_auto', undefined, ENDS, [TO]],
+  ['who has to say that he leaves, also when he may go', 'manual', RULE, ASKED, [TO - 10 * MINUTE, TO]],
+  ['who has to say that he leaves, and may not go on', 'manual', undefined, ENDS, [TO - 5 * MINUTE, TO]],
+  ['who may go only with the end', 'manual', { ...RULE, earliestConfirmationTsUtc: TO }, ASKED, [TO]],
   [
     'whose visit the phone ends with his shift, of that alone',
     'scheduled_auto',
+    RULE,
     'Programul s-a terminat',
-    TO - 30 * MINUTE,
+    [TO - 30 * MINUTE],
   ],
   [
     'who has taken up work again after his schedule had ended his visit',
     'scheduled_auto',
-    'Continui munca în afara programului?',
-    TO,
+    RULE,
+    ASKED,
+    [TO],
     TO - 20 * MINUTE,
   ],
-])('the end of a day is told once, to a worker %s', async (_, mode, title, at, startedAt = FROM) => {
+])('the end of a day is told to a worker %s', async (_, mode, rule, title, times, startedAt = FROM) => {
   session = { ...SESSION, startedAt };
   const schedule = { scheduleType: 'fixed', fixedStartTime: '08:00', fixedEndTime: '15:30' };
   jest.spyOn(scheduleTimerService, 'knownSchedule').mockResolvedValue(schedule);
   await mockModeService.setConfig({ mode, runtimeConfigHydration: 'resolved' } as object);
-  await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule: RULE });
-  expect(tray().scheduled.map(({ content, dueAt }) => [content.title, dueAt])).toEqual([[title, at]]);
+  await open(TO - 60 * MINUTE, { from: FROM, to: TO, rule });
+  const told = times.map((at) => [title, at]);
+  expect(tray().scheduled.map(({ content, dueAt }) => [content.title, dueAt])).toEqual(told);
   await pass(90 * MINUTE);
-  expect(tray().shown.map(({ content }) => content.title)).toEqual([title]);
+  expect(tray().shown.map(({ content }) => content.title)).toEqual(times.map(() => title));
 });
 
 test('what he was asked at the end of his hours goes from the phone’s notices when he leaves', async () => {

@@ -21,7 +21,7 @@ import { DUTY_BOUNDARY_TYPE } from '../kinds';
 import { postNotice } from '../post';
 import { tidyTray } from '../tray';
 import { rememberReminders } from './earlyRinging';
-import { findDuty, HOURS_WITHDRAWN, hasHoursAt, planDutyReminder, STILL_OPEN } from './plan';
+import { findDuty, HOURS_WITHDRAWN, hasHoursAt, planDutyReminders, STILL_OPEN } from './plan';
 
 /** The worker is at work, outside of all published hours. */
 const WITHOUT_HOURS = 'without_hours';
@@ -62,8 +62,8 @@ async function readPlan(): Promise<PlannedNotice[] | typeof WITHOUT_HOURS | null
   const { interval, rule } = findDuty(duty);
   // The stop of an earlier duty stays on the phone.
   if (isStoppedDuty(privacyDutyStop, worker, (interval ?? rule)?.dutyId)) return [];
-  const reminder = planDutyReminder(duty, rule && (await getAttendanceContinuationState()));
-  return reminder ? [reminder] : WITHOUT_HOURS;
+  const reminders = planDutyReminders(duty, rule && (await getAttendanceContinuationState()));
+  return reminders.length > 0 ? reminders : WITHOUT_HOURS;
 }
 
 const isReminder = (scheduled: Parameters<typeof typeOf>[0]) => typeOf(scheduled) === DUTY_BOUNDARY_TYPE;

@@ -26,6 +26,8 @@ const leftToHimself = (phase: string, title: string) => ({
 export const HOURS_WITHDRAWN = leftToHimself('withdrawn', 'Programul publicat s-a schimbat');
 export const STILL_OPEN = leftToHimself('still_open', 'Ești încă pontat');
 
+const BEFORE_END_MS = 300_000;
+
 type Phase = 'before_cutoff' | 'cutoff' | 'maximum_cutoff';
 
 export interface Duty {
@@ -82,11 +84,14 @@ function clockTime(instant: number): string {
   return formatWorkerTime(instant, undefined, 'ro-RO');
 }
 
-/** What tells the worker of the end of a duty that is open. One end is told once. */
-export function planDutyReminder(duty: Duty, state: DutyContinuationState | null): PlannedNotice | null {
+/**
+ * What tells the worker of the end of a duty that is open. Whom the phone sees leave is told once; who has to say it himself
+ * is told when he may go, too.
+ */
+export function planDutyReminders(duty: Duty, state: DutyContinuationState | null): PlannedNotice[] {
   const { policy, session, now, isWatched, schedule } = duty;
   const isOwn = session.companyId === policy.companyId && session.workerId === policy.workerId;
-  if (!isOwn || !(now < policy.validUntil)) return null;
+  if (!isOwn || !(now < policy.validUntil)) return [];
 
   const ofSite = policy.intervals.filter(({ projectId }) => projectId === projectOf(duty));
   const own = findLastHours(ofSite, now);
@@ -107,9 +112,9 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
 
   if (rule && isContinuing(duty, rule, state)) {
     const body = 'Ai ajuns la limita autorizată de firmă. Deschide Pontaj și alege „Am terminat”.';
-    return notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body);
+    return [notice('maximum_cutoff', rule.maxEndTsUtc, 'Continuarea autorizată se încheie', body)];
   }
-  if (!last) return null;
+  if (!last) return [];
   const { endTsUtc } = last;
   const startTsUtc = Math.min(...hoursAt(ofSite, now).map((one) => one.startTsUtc));
   const shiftEnd =
@@ -119,16 +124,14 @@ export function planDutyReminder(duty: Duty, state: DutyContinuationState | null
   // What he has begun after it ends no more with his shift than anybody else's.
   if (shiftEnd && (session.startedAt ?? 0) < shiftEnd) {
     const { title, body } = scheduleAutoCheckoutCopy(clockTime(shiftEnd));
-    return notice('cutoff', shiftEnd, title, body);
+    return [notice('cutoff', shiftEnd, title, body)];
   }
-  if (!rule) {
-    const advice = 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
-    return notice('cutoff', endTsUtc, 'Programul publicat se încheie', advice);
-  }
-  const question = 'Continui munca în afara programului?';
-  const choice = `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`;
-  // Who has to say that he leaves is asked when he may go. Whom the phone sees leave, only if he is still there afterwards.
-  return isWatched === false
-    ? notice('before_cutoff', rule.earliestConfirmationTsUtc, question, choice, rule.maxEndTsUtc)
-    : notice('cutoff', endTsUtc, question, choice, rule.maxEndTsUtc);
+  const title = rule ? 'Continui munca în afara programului?' : 'Programul publicat se încheie';
+  const body = rule
+    ? `Firma permite continuarea până la ${clockTime(rule.maxEndTsUtc)}. Alege în Pontaj „Continui munca” sau „Am terminat”.`
+    : 'Firma nu a autorizat continuarea. Deschide Pontaj și alege „Am terminat”.';
+  const mayGoAt = rule?.earliestConfirmationTsUtc ?? Math.max(last.startTsUtc, endTsUtc - BEFORE_END_MS);
+  const end = notice('cutoff', endTsUtc, title, body, rule?.maxEndTsUtc);
+  if (isWatched !== false || mayGoAt >= endTsUtc) return [end];
+  return [notice('before_cutoff', mayGoAt, title, body, rule?.maxEndTsUtc), end];
 }
