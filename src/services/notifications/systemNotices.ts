@@ -3,16 +3,26 @@ import { useAuthStore } from '@/store/authStore';
 import { getInstalledAppName, NOTIFICATION_CHANNELS } from '@/utils/notifications';
 import { postNotice } from './post';
 
+/** Looked up each time it is read. */
+export const STORAGE_FAILURE_COPY = {
+  get title() {
+    return copy('Atenție: datele nu se mai salvează pe telefon!');
+  },
+  get body() {
+    return copy(
+      'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.',
+      { app: getInstalledAppName() },
+    );
+  },
+};
+
 /** The store goes on in memory, which ends with the process. */
 export async function sendStorageFailureNotification(): Promise<void> {
   await mobileLanguageReady;
   await postNotice('storage_failure', {
     channelId: NOTIFICATION_CHANNELS.safety,
-    title: copy('Atenție: datele nu se mai salvează pe telefon!'),
-    body: copy(
-      'Repornește aplicația {{app}} cât mai curând. Până atunci, pontajul tău e ținut temporar în memorie — nu închide aplicația.',
-      { app: getInstalledAppName() },
-    ),
+    title: STORAGE_FAILURE_COPY.title,
+    body: STORAGE_FAILURE_COPY.body,
     sound: true,
     categoryIdentifier: 'safety',
     priority: 'max',

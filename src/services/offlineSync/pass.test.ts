@@ -1,9 +1,11 @@
 import { WORKER } from '@simulator/testing/attendanceCore';
+import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
+import { getNotifications } from '@/utils/notifications';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import * as nativeRows from './nativeRoad';
 import { OfflineSyncService } from './offlineSyncService';
@@ -247,6 +249,17 @@ test('every tenth pass that ran through copies what is unsent, also when it fail
   await syncWithin(0);
   expect(exportCriticalDataBackup).toHaveBeenCalledTimes(1);
   expect(createAutomaticBackupIfDue).toHaveBeenCalledTimes(1);
+});
+
+test('a pass takes the office’s notice of its silence out of the tray, whatever still waits', async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  const content = { title: '', body: '', data: { type: 'sync_failure' } };
+  await getNotifications()!.post({ content, trigger: { type: 'now' } });
+  expect(phone.notifications.state().shown).toHaveLength(1);
+  Object.assign(engine, { pushChanges: step('legacy', { pushed: 0, errors: ['refused'] }) });
+  await syncWithin(0);
+  expect(phone.notifications.state().shown).toEqual([]);
 });
 
 test('the native core learns the server’s time', async () => {

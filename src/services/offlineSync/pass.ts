@@ -2,6 +2,7 @@ import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { getSessionVersionGateMessage, useAuthStore } from '@/store/authStore';
 import { captureSession, hasUsableSession, readSignedInWorker } from '@/store/signedIn';
+import { dismissNotificationsByType } from '@/utils/notifications';
 import { phoneTime, startWait } from '@/utils/time';
 import { IDLE_AUTO_SYNC_INTERVAL_MS } from './autoSync';
 import { lettingAttendanceBy } from './lateAttendance';
@@ -125,6 +126,7 @@ async function takeSteps(engine: OfflineSyncService, options: SyncOptions, resul
     result.success = false;
     engine.status.lastError = result.errors[0]!;
   }
+  inBackground(() => dismissNotificationsByType('sync_failure'));
   engine.syncCounter += 1;
   if (engine.syncCounter % PASSES_PER_BACKUP === 0) {
     engine.runBackupSidecar('filesystem', offlineSyncPartner('offlineDb').exportCriticalDataBackup);
