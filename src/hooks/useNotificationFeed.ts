@@ -8,7 +8,7 @@ const NONE = { items: [] as WorkerNotification[], unreadCount: 0, wasFed: false 
 /** The signed-in worker's own notifications, newest first. */
 export function useNotificationFeed(): typeof NONE {
   const { key } = useWorkerSession();
-  const { owner, items, unreadCount, wasFed, refresh } = useNotificationStore();
+  const { scope, items, unreadCount, wasFed, refresh } = useNotificationStore();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another worker has another feed
   useEffect(() => {
@@ -16,5 +16,5 @@ export function useNotificationFeed(): typeof NONE {
     refresh().catch(() => undefined);
   }, [refresh, key]);
 
-  return isFeedOwner(owner) ? { items, unreadCount, wasFed } : NONE;
+  return isFeedOwner(scope) ? { items, unreadCount, wasFed } : NONE;
 }

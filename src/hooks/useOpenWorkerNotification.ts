@@ -6,7 +6,7 @@ import { useNotificationStore } from '@/store/notificationStore';
 
 /** Opens an item of the feed, unless its worker has left meanwhile. */
 export function useOpenWorkerNotification(): (item: WorkerNotification) => Promise<void> {
-  const owner = useNotificationStore((feed) => feed.owner);
+  const owner = useNotificationStore((feed) => feed.scope);
   return useCallback(
     async (item) => {
       if (!isFeedOwner(owner)) return;

@@ -6,7 +6,7 @@ import { useNotificationStore } from '@/store/notificationStore';
 
 /** What stands on a page in front of the worker is no news any more, whatever way has led him there. By its id. */
 export function useReadOnSight(shown: readonly (string | null | undefined)[]): void {
-  const { items, owner } = useNotificationStore();
+  const { items, scope: owner } = useNotificationStore();
   const isFocused = useIsScreenFocused();
   /** A full phone cannot note them, and would be asked to for ever. */
   const seen = useRef(new Set<string>()).current;

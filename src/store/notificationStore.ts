@@ -5,7 +5,7 @@ import type { CompleteSession } from './signedIn';
 
 interface NotificationState {
   /** Whose items these are. They may be shown only while he is signed in. */
-  owner: CompleteSession | null;
+  scope: CompleteSession | null;
   items: WorkerNotification[];
   /** Then no items mean that there are none. */
   wasFed: boolean;
@@ -15,7 +15,7 @@ interface NotificationState {
   markAllRead(): Promise<void>;
 }
 
-const EMPTY = { owner: null, items: [], wasFed: false, unreadCount: 0 };
+const EMPTY = { scope: null, items: [], wasFed: false, unreadCount: 0 };
 
 /** The feed as screens show it. */
 export const useNotificationStore = create<NotificationState>((set, get) => {
@@ -28,8 +28,8 @@ export const useNotificationStore = create<NotificationState>((set, get) => {
     const wasFed = await notificationFeed.wasFed(owner);
     const held = get();
     // Most refreshes find nothing new, and draw nothing again.
-    if (!isFeedOwner(owner) || (items === held.items && wasFed === held.wasFed && isFeedOwner(held.owner))) return;
-    set({ owner, items, wasFed, unreadCount: items.filter(({ read }) => !read).length });
+    if (!isFeedOwner(owner) || (items === held.items && wasFed === held.wasFed && isFeedOwner(held.scope))) return;
+    set({ scope: owner, items, wasFed, unreadCount: items.filter(({ read }) => !read).length });
   };
   const change = async (apply: (owner: CompleteSession) => Promise<unknown>) => {
     const owner = captureFeedOwner();

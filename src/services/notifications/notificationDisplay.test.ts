@@ -15,6 +15,7 @@ test.each([
   [Number.NaN, 'unknown', undefined],
 ])('an age of %d ms is "%s"', (age, key, count) => {
   expect(notificationTime(1e12 - age, 1e12)).toEqual({ key, ...(count && { count }) });
+  expect(notificationTime(Date.now() - age)).toEqual({ key, ...(count && { count }) });
 });
 
 test('every notification has an icon', () => {

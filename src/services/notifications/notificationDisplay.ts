@@ -1,3 +1,4 @@
+import { phoneTime } from '@/utils/time';
 import type { NotificationReceiptTarget } from './types';
 
 const ICONS = {
@@ -29,7 +30,7 @@ export type NotificationAge =
   { key: 'now' | 'yesterday' | 'unknown' } | { key: 'minutes' | 'hours' | 'days'; count: number };
 
 /** How long ago it came. "Yesterday" is a full day ago, whatever the calendar says. */
-export function notificationTime(createdAt: number | null | undefined, now: number): NotificationAge {
+export function notificationTime(createdAt: number | null | undefined, now: number = phoneTime.now()): NotificationAge {
   if (typeof createdAt !== 'number' || !Number.isFinite(createdAt)) return { key: 'unknown' };
   const minutes = Math.floor((now - createdAt) / 60_000);
   if (minutes < 1) return { key: 'now' };

@@ -10,8 +10,9 @@ import { handleNotificationEngineError } from './engine';
 import { captureFeedOwner, notificationFeed } from './feed';
 import type { RouteParams } from './kinds';
 import { notifyNew, postNews } from './poster';
+import { syncEarlierReads, syncNotificationRead } from './receipts';
 import { followNotificationTaps } from './tapListener';
-import { forgetHandledTaps } from './tapRouter';
+import { forgetHandledTaps, handleKestraneNotificationResponse } from './tapRouter';
 import { BOGDAN, CARMEN, clearTray, idsInTray, readStoredFeed, signInAs, startWithFeed } from './testing';
 import { keepTrayTrue } from './tray';
 import type { NewNotification } from './types';
@@ -231,6 +232,27 @@ test.each<[string, object, ...[string, RouteParams?][]]>([
 ])('a tap on %s', async (_, data, ...destinations) => {
   await tap(withData(data));
   expect(opened).toEqual(destinations);
+});
+
+test.each([
+  ['a reminder without a name', { type: 'tracking_health_reminder' }, '', 'bogdan', false],
+  ['an alert without one, which names its task', subject('task'), '', 'bogdan', true],
+  ['news of the feed, with nobody signed in', { type: 'worker_notif:task_new' }, 'notice', undefined, false],
+])('of what is tapped, %s is followed or not', async (_, data, identifier, ownerKey, handled) => {
+  const notification = { ...withData(data, identifier), deliveredAt: 1 };
+  const context = { ownerKey, navigate: () => 0, markRead: () => 0, recordOpened: () => 0 };
+  const outcome = await handleKestraneNotificationResponse({ notification, actionIdentifier: 'default' }, context);
+  expect(outcome.handled).toBe(handled);
+});
+
+test('a read that the server refuses is not on record there, and is not told again', async () => {
+  const receiptTarget = { kind: 'worker_announcement', messageId: 'refused' } as const;
+  await notificationFeed.appendNotifications([item('a', { receiptTarget })]);
+  await notificationFeed.markRead('a');
+  const tell = jest.spyOn(singleCalls, 'mutation').mockRejectedValue({ data: { code: 'not_found' } });
+  expect(await syncNotificationRead(receiptTarget, captureFeedOwner()!)).toBe(false);
+  await syncEarlierReads(captureFeedOwner()!);
+  expect(tell).toHaveBeenCalledTimes(1);
 });
 
 test('a push that one worker has opened opens nothing for the next', async () => {

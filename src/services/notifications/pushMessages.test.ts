@@ -62,7 +62,6 @@ test('the server is told of this phone once for each sign-in and address', async
   tell.mockRejectedValueOnce(new Error('offline'));
   expect(await ensurePushRegistration()).toBe(false);
   expect(await ensurePushRegistration()).toBe(true);
-  useAuthStore.setState({ sessionToken: 'renewed' });
   expect(await ensurePushRegistration()).toBe(true);
   expect(tell.mock.calls).toEqual(
     Array(2).fill([
@@ -70,7 +69,7 @@ test('the server is told of this phone once for each sign-in and address', async
       { sessionToken: 'token-of-bogdan', token: 'ExponentPushToken[simulated-phone]', platform: 'android' },
     ]),
   );
-  signInAs(BOGDAN);
+  useAuthStore.setState({ sessionToken: 'renewed' });
   await ensurePushRegistration();
   jest.spyOn(getNotifications()!, 'pushToken').mockResolvedValueOnce('another address');
   await ensurePushRegistration();

@@ -1,4 +1,5 @@
 import { appState } from '#platform/appState';
+import { crypto } from '#platform/crypto';
 import { device } from '#platform/device';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
@@ -45,7 +46,7 @@ async function register(worker: CapturedSession, mayAsk: boolean): Promise<boole
   const token = (await areNoticesAllowed(mayAsk)) ? await service.pushToken(pushProjectId()) : null;
   if (!token) return false;
 
-  const stamp = `${worker.workerId}:${token}:${worker.sessionGeneration}`;
+  const stamp = `${worker.workerId}:${token}:${await crypto.sha256(worker.token() ?? '')}`;
   if ((await keyValue.getItem(STAMP_KEY)) === stamp) return true;
   await callAs(worker, 'pushNotifications:registerPushTokenForSession', { token, platform: 'android' });
   await keyValue.setItem(STAMP_KEY, stamp);

@@ -45,13 +45,15 @@ export async function syncNotificationRead(target: Target, worker: CompleteSessi
 }
 
 async function tellRead(messageId: string, worker: CompleteSession): Promise<boolean> {
+  const confirm = () => notificationFeed.confirmReadTold(messageId, worker);
   try {
     await callNow(worker, 'workerAnnouncements:markReadForSession', { announcementId: messageId });
   } catch (error) {
     // Of one that it has withdrawn the office wants to hear nothing more.
-    if (!wasJudged(error)) return false;
+    if (wasJudged(error)) await confirm();
+    return false;
   }
-  await notificationFeed.confirmReadTold(messageId, worker);
+  await confirm();
   return true;
 }
 

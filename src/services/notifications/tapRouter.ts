@@ -50,12 +50,16 @@ export async function handleKestraneNotificationResponse(
   if (kind?.hasButtons && action !== 'default') return NOT_HANDLED;
   const destination = kind?.leadsTo(data);
   const { ownerKey } = context;
-  const feedOwnerKey = trimmedOrNull(data.feedOwnerKey);
-  if (!destination || (feedOwnerKey && !ownerKey)) return NOT_HANDLED;
+  const { identifier, deliveredAt } = notification;
+  const [feedOwnerKey, notificationId, subjectId] = [data.feedOwnerKey, data.notificationId, data.subjectId].map(
+    trimmedOrNull,
+  );
+  const isOfFeed = feedOwnerKey || trimmedOrNull(data.type)?.startsWith('worker_notif:');
+  // Without a name nothing would tell its second tap from the first.
+  const isNamed = trimmedOrNull(identifier) || notificationId || subjectId;
+  if (!destination || !isNamed || (isOfFeed && !ownerKey)) return NOT_HANDLED;
   if (feedOwnerKey && feedOwnerKey !== ownerKey) return HANDLED;
 
-  const { identifier, deliveredAt } = notification;
-  const notificationId = trimmedOrNull(data.notificationId);
   // A notice that repeats keeps its identifier: only its time tells one ringing from the next.
   if (!isFirstTime(JSON.stringify([ownerKey, identifier, notificationId, action, deliveredAt]))) return DEDUPLICATED;
 

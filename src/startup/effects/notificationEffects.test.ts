@@ -46,5 +46,11 @@ test('whoever allows notifications later is sent the office’s messages from th
   await until(() =>
     expect(tell).toHaveBeenCalledWith('pushNotifications:registerPushTokenForSession', expect.anything()),
   );
+  useAuthStore.setState({ sessionToken: 'renewed' });
+  phone.application.setState('background');
+  phone.application.setState('active');
+  await until(() =>
+    expect(tell).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining({ sessionToken: 'renewed' })),
+  );
   effects.stop();
 });

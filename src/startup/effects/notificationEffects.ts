@@ -31,13 +31,10 @@ export const registerForPush: StartupEffect = {
   watches: ({ session }) => [workerPrivateSessionKey(session)],
   start({ session }) {
     if (!workerPrivateSessionKey(session)) return undefined;
-    let isRegistered = false;
-    const register = async () => {
-      if (!isRegistered) isRegistered = await ensurePushRegistration();
-    };
-    void register();
+    void ensurePushRegistration();
     // Whoever allows notifications later does so in front of the application, on a page or in a question of the phone's.
-    return appState.subscribe((state) => state === 'active' && void register());
+    // It costs nothing where the server knows of this phone.
+    return appState.subscribe((state) => state === 'active' && void ensurePushRegistration());
   },
 };
 
