@@ -7,8 +7,11 @@ import { DEMONSTRATION, seedDemonstration } from '../demonstration';
 import { createStorage } from '../storage';
 import { Objects } from '../storage/objects';
 import { Store } from '../store';
+import { recordConsent } from './consent';
 import { mobileConfigFor } from './mobileConfig';
+import { privacyPolicyFor } from './privacyPolicy';
 import { shiftsOfDay } from './schedule';
+import type { SignedIn } from './sessions';
 
 const { company: companyId, sites, workers } = DEMONSTRATION;
 const folder = join(newTemporaryPhoneFolder(), 'backend');
@@ -108,6 +111,24 @@ test.each<[order: string, stays: [site: keyof typeof sites, from: number, until:
   expect(found.length).toBe(2 * hours.length);
   for (const [place, at] of hours.flat().entries()) expect(Math.abs(found[place]! - at)).toBeLessThanOrEqual(1);
 });
+
+test.each([
+  ['declined', 1],
+  ['accepted', 2],
+] as const)(
+  'who has %s that his phone sees him come has hours at each of his two sites %i times a day',
+  (state, times) => {
+    const { intervals } = store.transact((db) => {
+      const vasile = db.patch('workers', workers.vasile, { attendanceMode: 'full_auto' });
+      recordConsent(db, { worker: vasile, company: db.get('companies', companyId)! } as SignedIn, state, MORNING);
+      return privacyPolicyFor(db, vasile, MORNING);
+    });
+    const ofDay = intervals.filter(({ startTsUtc }) => toRomaniaDateKey(startTsUtc) === toRomaniaDateKey(MORNING));
+    expect(ofDay.map(({ projectId }) => projectId).sort()).toEqual(
+      [sites.aviatiei, sites.titan].flatMap((site) => Array(times).fill(site)).sort(),
+    );
+  },
+);
 
 test('a chief of twelve sites has hours at each of them', () => {
   const { privacyPolicy } = store.transact((db) => {

@@ -4,6 +4,7 @@ import type { AttendanceMode } from '../schema';
 import type { Document, Reader } from '../store';
 import { entriesOf } from './entries';
 import { fingerprintOf } from './fingerprint';
+import { consentOf } from './notice';
 import type { Seen } from './presence';
 import { longestShiftOf, type PlannedShift, shiftsOfDay } from './schedule';
 
@@ -125,7 +126,9 @@ type PlannedHours = Interval & { mayGoAt: number };
 /** Those of his shifts, and after them those in which he may be at another site of the day than planned. */
 function plannedHoursOf(db: Reader, worker: Worker, days: readonly string[]): PlannedHours[] {
   const planned = days.map((dayKey) => shiftsOfDay(db, worker._id, dayKey));
-  const isSeenToCome = !BY_HAND.includes(worker.attendanceMode);
+  const { state } = consentOf(db, worker._id) ?? {};
+  // His phone sees nobody who refuses that, and reminds him of his button by the end of the hours at his site.
+  const isSeenToCome = !BY_HAND.includes(worker.attendanceMode) && (!state || state === 'accepted');
   const elsewhere = isSeenToCome ? planned.flatMap(hoursElsewhereOf) : [];
   return [...planned.flat().map(hoursOf), ...elsewhere].slice(0, MOST_PLANNED);
 }
