@@ -1,4 +1,5 @@
 import { clock } from '#platform/clock';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { OfflineSyncService } from './offlineSyncService';
 import type { SidecarResult } from './sidecars';
@@ -39,6 +40,18 @@ test.each<[string, Partial<AuthState>, () => SidecarResult | Promise<SidecarResu
   const task = jest.fn(send);
   expect(await new OfflineSyncService().runSyncSidecar('samples', task)).toEqual(result);
   expect(task).toHaveBeenCalledTimes(runs);
+});
+
+test('support reads which evidence waits for a new sign-in', async () => {
+  session = { ...SIGNED_IN };
+  const noted = jest.spyOn(authTransitionTelemetryService, 'captureEvent');
+  await new OfflineSyncService().runSyncSidecar('samples', () => {
+    session.needsReLogin = true;
+    return { synced: 0, error: 'session_expired' };
+  });
+  expect(noted.mock.calls).toMatchObject([
+    [{ eventCode: 'sidecar_session_blocked', metadata: { channel: 'samples', reason: 'needs_relogin' } }],
+  ]);
 });
 
 test('a pass that outlasts its limit is not begun a second time beside itself', async () => {

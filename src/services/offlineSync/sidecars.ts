@@ -1,3 +1,4 @@
+import { useAuthStore } from '@/store/authStore';
 import { answerWithin } from '@/utils/timeLimit';
 import type { OfflineSyncService } from './offlineSyncService';
 import { safeMessageOf } from './reporting';
@@ -69,5 +70,10 @@ export async function runSyncSidecar(
 ): Promise<SidecarResult> {
   if (!engine.hasUsableServerSession()) return { synced: 0 };
   const { synced, error } = await runAlone(engine, channel, task).catch((error) => ({ synced: 0, error }));
-  return { synced, ...(error && engine.hasUsableServerSession() && { error: safeMessageOf(error) }) };
+  if (!error) return { synced };
+  if (engine.hasUsableServerSession()) return { synced, error: safeMessageOf(error) };
+  if (useAuthStore.getState().needsReLogin) {
+    await engine.captureAuthTransition('sidecar_session_blocked', { channel, reason: 'needs_relogin' });
+  }
+  return { synced };
 }
