@@ -90,6 +90,16 @@ test('another company sees nothing of the last one, however late its answers com
   stopOther();
 });
 
+test('a phone that can store nothing shows the sites that came', async () => {
+  const kept = new OfflineProjects();
+  const stop = kept.show('firma', null);
+  offlineDb.readOnlyMode = true;
+  await keep(project('nou'));
+  offlineDb.readOnlyMode = false;
+  await until(() => expect(idsOf(kept.store.getState().projects)).toEqual(['nou']));
+  stop();
+});
+
 test('storage that fails is no reason to show nothing', async () => {
   jest.spyOn(console, 'error').mockImplementation();
   await keep(project('a'));

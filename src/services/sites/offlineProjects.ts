@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { keyValue } from '#platform/keyValue';
 import { offlineDb } from '@/database/asyncStorageDb';
-import { keepProjects } from '@/services/offlineSync/pull/projects';
+import { keepProjects, toStoredProject } from '@/services/offlineSync/pull/projects';
 import type { BootstrapProject, MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import type { SessionOwner } from '@/store/authStore';
 import { Listeners } from '@/utils/listeners';
@@ -19,7 +19,8 @@ export function geofencedScopeKey(workerId: string | null): string {
   return `@offline_geofenced_scope:${workerId ?? 'session'}`;
 }
 
-const changes = new Listeners();
+/** Told with the sites of a company that a phone with a full storage could not keep. */
+const changes = new Listeners<[unstored: StoredProject[] | null]>();
 
 /** Keeps where the office has its worker work, and at which of the projects his attendance is watched: none is an answer, too. */
 export async function keepOfficeSites(answer: MobileSessionBootstrap, worker: SessionOwner): Promise<void> {
@@ -29,7 +30,7 @@ export async function keepOfficeSites(answer: MobileSessionBootstrap, worker: Se
   const own = filterAttendanceGeofences(rows.filter(({ companyId }) => companyId === worker.companyId));
   const text = JSON.stringify(own.map(({ _id }) => _id));
   await keyValue.update(geofencedScopeKey(worker.workerId), () => text);
-  changes.tell();
+  changes.tell(offlineDb.readOnlyMode ? rows.map(toStoredProject) : null);
   await keepSiteNames(worker, rows);
 }
 
@@ -48,15 +49,17 @@ export class OfflineProjects {
       this.shownCompany = companyId;
       this.store.setState({ projects: [] });
     }
-    const load = async () => {
+    const load = async (unstored: StoredProject[] | null) => {
       await offlineDb.initialize();
       if (!companyId) console.warn('[useOfflineProjects] No companyId available - returning empty');
-      const projects = companyId ? await offlineDb.getProjects(companyId) : [];
+      const stored = companyId ? await offlineDb.getProjects(companyId) : [];
+      const projects = unstored?.filter((project) => project.company_id === companyId) ?? stored;
       const scopeIds = scopeKey && (await readIds(scopeKey));
       if (isShown) this.store.setState({ projects, scopeIds: scopeIds || null });
     };
-    const show = () => load().catch((error) => console.error('[useOfflineProjects] Error loading local:', error));
-    void show();
+    const show = (unstored: StoredProject[] | null) =>
+      load(unstored).catch((error) => console.error('[useOfflineProjects] Error loading local:', error));
+    void show(null);
     const stopFollowing = changes.add(show);
     return () => {
       isShown = false;
