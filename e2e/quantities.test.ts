@@ -129,10 +129,11 @@ test('whoever is moved to another site still finds his notes, and each form name
     office.withdrawShift({ shiftId: shift._id });
   }
   await open('/daily-log');
-  await button(former).waitFor();
+  await press(former);
   await sees('Am turnat placa peste parter');
   await sees('1 înregistrare');
   // A new one is about the site where he is now.
+  await open('/daily-log');
   await press('Notează ziua de azi');
   await until(async () => expect(await button(present).last().getAttribute('aria-selected')).toBe('true'));
   await open('/teren-problema');
