@@ -13,6 +13,7 @@ import {
   viewedLocation,
   weatherChipsPerRow,
 } from './journalRules';
+import { goneSiteHint } from './journalWords';
 
 const NOW = romaniaWallTimeToInstant('2026-06-15', 9, 30);
 beforeAll(() => jest.spyOn(clock, 'now').mockReturnValue(NOW));
@@ -84,4 +85,13 @@ test.each([
 test('the figures stand side by side on a narrow phone, and below one another where its letters are larger', () => {
   const ofNarrowPhone = 282;
   expect([1, 1.05, 1.3].map((scale) => isStacked(ofNarrowPhone, scale))).toEqual([false, true, true]);
+});
+
+test.each([
+  ['was made ready', { isFrozen: true }, { isOnline: true, ownSites: [] }, /^La reîncercare păstrăm/],
+  ['waits for the network', { isFrozen: false }, { isOnline: false, ownSites: [] }, /^Locația aleasă rămâne/],
+  ['has no other site', { isFrozen: false }, { isOnline: true, ownSites: [] }, /Cere responsabilului o locație/],
+  ['has other sites', { isFrozen: false }, { isOnline: true, ownSites: [{}] }, /Alege o locație din listă/],
+])('a draft whose site its worker has left, and which %s, says what becomes of it', (_, form, screen, text) => {
+  expect(goneSiteHint(form, screen)).toMatch(text);
 });
