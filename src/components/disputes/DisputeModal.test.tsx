@@ -55,15 +55,28 @@ test('a dispute that the phone could not keep stays in the form, and can be sent
   ]);
   await press('Trimite contestația');
   await waitFor(() => expect(alertService.current()?.title).toBe('Contestația nu a fost salvată'), PATIENCE);
+  act(() => alertService.current()!.answer(0));
   await press('Trimite contestația');
   await screen.findByText('Contestație trimisă', {}, PATIENCE);
   expect(mutation.mock.calls.map(([, dispute]) => dispute)).toMatchObject([{ message: MESSAGE }]);
 });
 
-test('what was typed is there when the form is opened again, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {
+test('whoever closes the form with something entered is asked, and goes on or gives it up', async () => {
   await fillIn();
+  const answer = (button: number) => act(async () => alertService.current()!.answer(button));
   await press('Închide');
-  expect(onClose).toHaveBeenCalled();
+  expect(alertService.current()).toMatchObject({ title: 'Închizi fără să trimiți?' });
+  await answer(0);
+  screen.getByDisplayValue(MESSAGE);
+  expect(onClose).not.toHaveBeenCalled();
+  await press('Închide');
+  await answer(1);
+  expect(onClose).toHaveBeenCalledTimes(1);
+  expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
+});
+
+test('what was typed is there when the application was ended, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {
+  await fillIn();
   screen.unmount();
   await phone.time.advance(24 * 3_600_000);
   const form = <DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />;

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import { feedback, hapticService } from '@/services/feedback';
 import { type AlertRequest, alertService } from '@/services/feedback/alertService';
+import { askToGiveUp } from '@/services/feedback/askToGiveUp';
 import {
   type DisputeSubmission,
   type DisputeType,
@@ -159,6 +160,11 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     void queueAndSend(dispute);
   }
 
+  function close(): void {
+    entered.clear();
+    onClose();
+  }
+
   return {
     fields,
     step,
@@ -188,8 +194,11 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       void hapticService.light();
       setStep('type');
     },
-    dismiss() {
-      if (!isBusy) onClose();
+    dismiss(): void {
+      if (isBusy) return;
+      const isUnsent = step !== 'success' && hasEnteredSomething(fields);
+      if (isUnsent) void askToGiveUp(isCurrent, close);
+      else onClose();
     },
   };
 }

@@ -55,6 +55,9 @@ export const disputeTexts = {
     'Please describe the problem in at least 10 characters so we can understand what happened.',
   'Contestația nu a fost salvată': "Your dispute wasn't saved",
   'Verifică spațiul telefonului și încearcă din nou.': "Check your phone's storage and try again.",
+  'Închizi fără să trimiți?': 'Close without sending?',
+  'Textul introdus nu a fost trimis. Dacă închizi acum, ciorna se șterge.':
+    'What you have entered was not sent. If you close now, the draft is deleted.',
   'Continuă editarea': 'Keep editing',
   'Șterge ciorna': 'Delete draft',
 

@@ -292,28 +292,32 @@ test.each<[string, FieldSubjectType, string, string]>([
   expect(await shown()).not.toBe('7:15');
 });
 
-test.each<[string, ComponentType, object, string]>([
-  ['a task', TerenDetaliuScreen, { subjectType: 'task', subjectId: 'zid' }, 'Observație sau blocaj'],
+test.each<[string, ComponentType, object, string, readLast?: string]>([
+  ['a task', TerenDetaliuScreen, { subjectType: 'task', subjectId: 'zid' }, 'Observație sau blocaj', '8:00'],
   ['a machine', TerenDetaliuScreen, { subjectType: 'equipment', subjectId: 'm' }, 'Observație opțională'],
   ['a problem', TerenDetaliuScreen, { subjectType: 'issue', subjectId: 'gol' }, 'Ce ai făcut ca să o rezolvi?'],
   ['a new problem', TerenProblemaScreen, {}, 'Titlu scurt'],
   ['the list', TerenScreen, {}, 'Caută în lucrări și cereri'],
-])('a renewed token changes nothing that is seen or typed on %s, not for a moment', async (_, Page, params, field) => {
-  subjects.push(
-    ['equipment', 'm', { custodyState: 'held' }],
-    ['issue', 'gol', { status: 'reported', ownedByYou: true }],
-  );
-  jest.mocked(useLocalSearchParams).mockReturnValue(params as never);
-  await showSignedIn(<Page />);
-  await type(field, 'zid');
-  await act(async () => undefined);
-  const before = drawn();
-  expect(before).toContain('"zid"');
-  act(renewToken);
-  expect(drawn()).toBe(before);
-  await act(async () => undefined);
-  expect(drawn()).toBe(before);
-});
+])(
+  'a renewed token changes nothing that is seen or typed on %s, not for a moment',
+  async (_, Page, params, field, readLast) => {
+    subjects.push(
+      ['equipment', 'm', { custodyState: 'held' }],
+      ['issue', 'gol', { status: 'reported', ownedByYou: true }],
+    );
+    jest.mocked(useLocalSearchParams).mockReturnValue(params as never);
+    await showSignedIn(<Page />);
+    await type(field, 'zid');
+    if (readLast) await screen.findByDisplayValue(readLast, {}, PATIENCE);
+    await act(async () => undefined);
+    const before = drawn();
+    expect(before).toContain('"zid"');
+    act(renewToken);
+    expect(drawn()).toBe(before);
+    await act(async () => undefined);
+    expect(drawn()).toBe(before);
+  },
+);
 
 test('a photo and a problem whose token is renewed on their way arrive with the new one', async () => {
   jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
@@ -356,6 +360,24 @@ test('hours typed into the sheet before the context comes are the ones that are 
   expect(send.mock.calls.map(([, args]) => args)).toEqual([
     { taskId: 'zid', sessionToken: 'token-of-bogdan', actualHours: 4.5 },
   ]);
+});
+
+test('whoever closes a task with hours typed for its report is asked, and goes on or gives them up', async () => {
+  jest.spyOn(singleCalls, 'query').mockResolvedValue(null);
+  const ask = jest.spyOn(alertService, 'show').mockResolvedValueOnce(0).mockResolvedValueOnce(1);
+  const onClose = jest.fn();
+  await showSignedIn(
+    <TaskDetailModal isOpen onClose={onClose} task={{ _id: 'zid', title: 'Zid', status: 'in_progress' }} />,
+  );
+  await press('Pregătește raportul');
+  await type('Ore lucrate (opțional)', '4,5');
+  await press('Închide');
+  expect(ask).toHaveBeenCalledTimes(1);
+  screen.getByDisplayValue('4,5');
+  expect(onClose).not.toHaveBeenCalled();
+  await press('Închide');
+  await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
+  await waitUntilGone(() => screen.queryAllByDisplayValue('4,5'));
 });
 
 test.each([

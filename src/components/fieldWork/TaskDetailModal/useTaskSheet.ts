@@ -4,6 +4,7 @@ import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { alertService } from '@/services/feedback/alertService';
+import { askToGiveUp } from '@/services/feedback/askToGiveUp';
 import { workerTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, reportTask, startTask, type TaskOfWorker } from '@/services/fieldWork/tasks/taskChanges';
@@ -85,6 +86,11 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
     });
   }
 
+  function giveUp(): void {
+    work.clearReport();
+    onClose();
+  }
+
   return {
     ...work,
     status: workerTaskStatus(task, transitions.progressForTask(taskId)),
@@ -106,7 +112,9 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
       submit(REPORT, async (task) => reportTask(task, { ...report, ...(await hours.toHandIn()) }, begunAt), mayGo);
     },
     close(): void {
-      if (!isRunning.current) onClose();
+      if (isRunning.current) return;
+      if (note.trim() || hours.isTyped) void askToGiveUp(() => session.isCurrent(), giveUp);
+      else onClose();
     },
   };
 }
