@@ -292,12 +292,12 @@ test.each<[string, FieldSubjectType, string, string]>([
   expect(await shown()).not.toBe('7:15');
 });
 
-test.each<[string, ComponentType, object, string, readLast?: string]>([
+test.each<[string, ComponentType, object, string, readLast: string]>([
   ['a task', TerenDetaliuScreen, { subjectType: 'task', subjectId: 'zid' }, 'Observație sau blocaj', '8:00'],
-  ['a machine', TerenDetaliuScreen, { subjectType: 'equipment', subjectId: 'm' }, 'Observație opțională'],
-  ['a problem', TerenDetaliuScreen, { subjectType: 'issue', subjectId: 'gol' }, 'Ce ai făcut ca să o rezolvi?'],
-  ['a new problem', TerenProblemaScreen, {}, 'Titlu scurt'],
-  ['the list', TerenScreen, {}, 'Caută în lucrări și cereri'],
+  ['a machine', TerenDetaliuScreen, { subjectType: 'equipment', subjectId: 'm' }, 'Observație opțională', ''],
+  ['a problem', TerenDetaliuScreen, { subjectType: 'issue', subjectId: 'gol' }, 'Ce ai făcut ca să o rezolvi?', ''],
+  ['a new problem', TerenProblemaScreen, {}, 'Titlu scurt', ''],
+  ['the list', TerenScreen, {}, 'Caută în lucrări și cereri', ''],
 ])(
   'a renewed token changes nothing that is seen or typed on %s, not for a moment',
   async (_, Page, params, field, readLast) => {
@@ -308,7 +308,7 @@ test.each<[string, ComponentType, object, string, readLast?: string]>([
     jest.mocked(useLocalSearchParams).mockReturnValue(params as never);
     await showSignedIn(<Page />);
     await type(field, 'zid');
-    if (readLast) await screen.findByDisplayValue(readLast, {}, PATIENCE);
+    await waitFor(() => expect(drawn().includes(readLast)).toBe(true), PATIENCE);
     await act(async () => undefined);
     const before = drawn();
     expect(before).toContain('"zid"');
