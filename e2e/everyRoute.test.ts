@@ -3,8 +3,9 @@ import { BROKEN, EMPTY_ROUTE, ON_THE_WAY, ROUTES, whereItLeads } from '@simulato
 import { until } from '@simulator/testing/until';
 import { offerLetterSizes, setLetterSize } from './letterSize';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
+import { followWhatIsSaid, readWhatIsSaid, wordsOf } from './said';
 
-const { ion, vasile, elena } = DEMONSTRATION.workers;
+const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;
 const { aviatiei } = DEMONSTRATION.sites;
 const phone = phoneInBrowser();
 
@@ -192,4 +193,43 @@ test('home, attendance, "Ore" and the calendar tell the same of the same hours, 
   const [stop, tabs] = [part('check-out-hold-btn'), page.getByRole('tablist').filter({ visible: true })];
   const [button, bar] = [(await stop.boundingBox())!, (await tabs.boundingBox())!];
   expect(button.y + button.height).toBeLessThanOrEqual(bar.y);
+});
+
+describe('a slow phone whose application was closed', () => {
+  const slowPhone = phoneInBrowser();
+  const SLOWDOWN = 2;
+
+  /** They tell a worker nothing of his own, or ask him until it is known what he has answered. */
+  const TELLS_NOTHING =
+    /^(auto|calibration|debug|ds-|invite|kiosk|login|magic-|notice-|onboarding-|permissions-|privacy|qa|replay|terms|tracking-)/;
+
+  /** What may give way to what was read meanwhile: it was true. */
+  const TRUE_MEANWHILE = [
+    /(…|\.\.\.|—)$|^(verificăm|citim|pregătim|identificăm) /i,
+    /^(Conversațiile tale|Alege locația|Luna · aprobate parțial)$/,
+  ];
+
+  test('says on no page for a moment what is not so', async () => {
+    const { page } = slowPhone;
+    slowPhone.allowEverything();
+    await slowPhone.handTo(andrei);
+    await slowPhone.consent();
+    await slowPhone.part('home-ready-anchor').waitFor();
+    // With what the office has told him: its answer is remembered.
+    await slowPhone.pass(MINUTE);
+    await followWhatIsSaid(page);
+    const processor = await page.context().newCDPSession(page);
+    await processor.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
+    const takenBack: string[] = [];
+    for (const route of new Set(ROUTES.filter((one) => !TELLS_NOTHING.test(one)))) {
+      await slowPhone.openPath(`/${route}`);
+      await slowPhone.rest();
+      const { ever, now } = await readWhatIsSaid(page);
+      const stands = now.map(wordsOf);
+      const isTrue = (words: string) =>
+        stands.some((present) => present.startsWith(words)) || TRUE_MEANWHILE.some((one) => one.test(words));
+      takenBack.push(...ever.filter((line) => !isTrue(wordsOf(line))));
+    }
+    expect(takenBack).toEqual([]);
+  });
 });

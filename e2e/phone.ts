@@ -266,6 +266,18 @@ export class BrowserPhone {
     }, 2 * PATIENCE_MS);
   }
 
+  /** Until nothing is under way any more. */
+  async rest(): Promise<void> {
+    const end = performance.now() + LONGEST_ROUND_MS;
+    let before: number | null = null;
+    for (let looksAtRest = 0; looksAtRest < LOOKS_AT_REST && performance.now() < end; looksAtRest += 1) {
+      await this.page.waitForTimeout(LOOK_AGAIN_MS);
+      const progress = await this.control.application.progress();
+      if (progress === null || progress !== before) looksAtRest = 0;
+      before = progress;
+    }
+  }
+
   /** Wakes the application for its background work until the check no longer throws. */
   async wakeUntil(check: () => unknown): Promise<void> {
     await until(async () => {

@@ -5,6 +5,7 @@ import { until } from '@simulator/testing/until';
 import { monthOfDay } from '@/utils/calendarMonth';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { DEMONSTRATION, HOUR, MINUTE, phoneInBrowser } from './phone';
+import { followWhatIsSaid, readWhatIsSaid, wordsOf } from './said';
 
 /** The chief of a site has a worker's lists, and some of his own. */
 const { vasile } = DEMONSTRATION.workers;
@@ -30,24 +31,6 @@ const KNOWN = [
   'Elementul nu mai este activ',
 ];
 
-/** Runs in the browser, from before the application's start: keeps whatever each page says, be it for a moment. */
-function noteWhatIsSaid(): void {
-  const said = new Set<string>();
-  Object.assign(globalThis, { said });
-  const isShown = (element: Element) =>
-    element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
-    !element.closest('[aria-hidden=true], [inert]');
-  const note = () => {
-    for (const element of document.querySelectorAll('[dir=auto]')) {
-      const words = element.children.length === 0 && element.textContent.replace(/\s+/g, ' ').trim();
-      if (words && isShown(element)) said.add(`${location.pathname}: ${words}`);
-    }
-  };
-  const follow = () =>
-    new MutationObserver(note).observe(document, { subtree: true, childList: true, characterData: true });
-  document.addEventListener('DOMContentLoaded', follow);
-}
-
 const loseAll = (targets: readonly string[]) => {
   for (const target of targets) phone.office.addFault({ target, fault: { do: 'drop', lost: 'request' } });
 };
@@ -71,7 +54,7 @@ async function openEveryPage(network: keyof typeof NETWORKS): Promise<string[]> 
     for (const screen of ON_THE_WAY) await phone.part(screen).waitFor({ state: 'detached' });
     await phone.pass(waitMs);
   }
-  return phone.page.evaluate(() => [...(globalThis as unknown as { said: Set<string> }).said]);
+  return (await readWhatIsSaid(phone.page)).ever;
 }
 
 /** Of "8h 4m" or "52 min". */
@@ -146,7 +129,7 @@ function hoursOfOffice() {
 
 beforeAll(async () => {
   phone.allowEverything();
-  await phone.page.addInitScript(noteWhatIsSaid);
+  await followWhatIsSaid(phone.page);
   // Nothing but his sign-in comes through.
   loseAll(Object.keys(functions));
   await phone.handTo(vasile);
@@ -164,7 +147,7 @@ function testEveryPage(claim: string, known: readonly string[], hold?: () => Pro
     const said = await openEveryPage(network);
     expect(said.length).toBeGreaterThan(300);
     const isFalse = (line: string) => {
-      const words = line.slice(line.indexOf(': ') + 2);
+      const words = wordsOf(line);
       return NONE.some((none) => none.test(words)) && !known.includes(words);
     };
     expect(said.filter(isFalse)).toEqual([]);

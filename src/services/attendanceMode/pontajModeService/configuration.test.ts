@@ -4,6 +4,7 @@ import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
 import { getScopedPontajStorageKey, type PontajConfig, PontajModeService } from '.';
 import { defaultConfig, mergeServerConfig, sanitizeConfig } from './configRecord';
+import { ServerConfiguration } from './serverConfiguration';
 
 const ana = { companyId: 'c1', workerId: 'ana', sessionGeneration: 3 };
 const KEY = '@pontaj_config:c1:ana:3';
@@ -70,6 +71,15 @@ test.each<[object, object]>([
   [{ privacyDutyStop: undefined }, { privacyDutyStop: null }],
 ])('of %j is kept %j', (record, kept) => {
   expect(sanitizeConfig(record)).toEqual({ ...kept, runtimeAuthority: 'unified' });
+});
+
+test('whoever follows the settings hears of the stored ones while the server is still silent', async () => {
+  await keyValue.setItem(KEY, JSON.stringify({ mode: 'semi_auto', privacyPolicy: policy('r1', 10) }));
+  jest.spyOn(ServerConfiguration.prototype, 'fetchServerConfig').mockReturnValueOnce(new Promise(() => {}));
+  const service = new PontajModeService();
+  const told = new Promise<unknown>((resolve) => service.onConfigChange(() => resolve(service.getConfig())));
+  void service.initialize('ana');
+  expect(await told).toMatchObject({ mode: 'semi_auto', runtimeConfigHydration: 'resolved' });
 });
 
 test('a server’s record leaves the worker’s end of duty and adds to what was allowed', () => {
