@@ -152,6 +152,8 @@ test('whoever forgets his button, and comes and goes by the kiosk of the next si
   pocket.backend.change((db) => closeEntry(db, inTitan, { at: checkOut, operationId: 'out' }));
   pocket.leave();
   await pass(30);
+  // Back at the first site he would work on unseen.
+  expect(heard()).toEqual([expect.stringContaining('Tura ta s-a încheiat')]);
   expect(await pocket.phone.application.wake('PressAttendance')).toMatchObject({ success: false });
   await pass(30);
   expect(entries()).toMatchObject([

@@ -9,6 +9,8 @@ import { hasWholeSections } from '@/services/workerSession/mobileSessionBootstra
 import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
+import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
+import { officeTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
 import { findOfflineSyncPartner } from '../partners';
 import { safeMessageOf } from '../reporting';
@@ -115,6 +117,14 @@ async function hasUnreadRows(workerId: string): Promise<boolean> {
   return rows.some(({ state }) => state === 'pending');
 }
 
+/** Of a visit that ended when its worker came elsewhere. Gone from there, too, he may be back at it, where nothing records him. */
+async function wasCalledAway(engine: OfflineSyncService, worker: { companyId: string; workerId: string }) {
+  const day = toRomaniaDateKey(officeTime.now());
+  const page = { fromDateKey: addDaysToKey(day, -1), throughDateKey: day, pageSize: 2 };
+  const [latest, before] = (await engine.offlineV2Store?.listAttendanceHistory({ ...worker, ...page }))?.rows ?? [];
+  return before?.operationalState === 'interrupted' && before.date === latest!.date;
+}
+
 /**
  * Whoever left by the kiosk, or as the office has it, must not read on his own phone that he is still at work, and whoever
  * came so must not read that he is not.
@@ -138,11 +148,12 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
     // A new phone stays empty until he has had the chance to move his hours onto it.
     !!(await engine.offlineV2Store?.getLatestAttendanceHistoryEntry({ companyId, workerId }));
   const hasEnded = ended + left + forgotten > 0;
+  const mayBeBack = left > 0 || (ended > 0 && (await wasCalledAway(engine, { companyId, workerId })));
   const settled = isNews
     ? service?.reconcileWithServer(present)
     : hasEnded && service?.refreshActiveSessionFromStorage();
   const tell = () => {
-    if (left > 0 && !isThere) void notifyVisitLeftElsewhere();
+    if (mayBeBack && !isThere) void notifyVisitLeftElsewhere();
     if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
   };
   // While the phone still has him checked in, what tells him to do so again is taken out of the tray as untrue.
