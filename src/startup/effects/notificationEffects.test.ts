@@ -5,8 +5,10 @@ import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { followPlan } from '@/services/autoTracking/scheduleAlarms';
 import { convex } from '@/services/foundation/convex';
+import { ensurePushRegistration } from '@/services/notifications/pushRegistration';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
+import { getNotifications } from '@/utils/notifications';
 import { followShiftNotices, registerForPush } from './notificationEffects';
 import { type ShellView, StartupEffects } from './runner';
 
@@ -46,11 +48,21 @@ test('whoever allows notifications later is sent the office’s messages from th
   await until(() =>
     expect(tell).toHaveBeenCalledWith('pushNotifications:registerPushTokenForSession', expect.anything()),
   );
+  const lookAgain = () => {
+    phone.application.setState('background');
+    phone.application.setState('active');
+  };
   useAuthStore.setState({ sessionToken: 'renewed' });
-  phone.application.setState('background');
-  phone.application.setState('active');
+  lookAgain();
   await until(() =>
     expect(tell).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining({ sessionToken: 'renewed' })),
   );
+
+  // The phone's address comes over the network: whoever only looks again needs no new one.
+  await ensurePushRegistration();
+  const askAddress = jest.spyOn(getNotifications()!, 'pushToken');
+  lookAgain();
+  await ensurePushRegistration();
+  expect(askAddress).toHaveBeenCalledTimes(1);
   effects.stop();
 });

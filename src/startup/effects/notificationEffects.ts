@@ -7,7 +7,7 @@ import { keepTrayTrue } from '@/services/notifications/tray';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { onSessionOwnerChange } from '@/store/authStore';
-import { workerPrivateSessionKey } from '@/store/signedIn';
+import { captureSession, workerPrivateSessionKey } from '@/store/signedIn';
 import type { StartupEffect } from './runner';
 
 export const presentNotices: StartupEffect = {
@@ -31,10 +31,14 @@ export const registerForPush: StartupEffect = {
   watches: ({ session }) => [workerPrivateSessionKey(session)],
   start({ session }) {
     if (!workerPrivateSessionKey(session)) return undefined;
-    void ensurePushRegistration();
+    let registeredWith: string | null = null;
+    const register = async () => {
+      const token = captureSession().token();
+      if (token !== registeredWith && (await ensurePushRegistration())) registeredWith = token;
+    };
+    void register();
     // Whoever allows notifications later does so in front of the application, on a page or in a question of the phone's.
-    // It costs nothing where the server knows of this phone.
-    return appState.subscribe((state) => state === 'active' && void ensurePushRegistration());
+    return appState.subscribe((state) => state === 'active' && void register());
   },
 };
 
