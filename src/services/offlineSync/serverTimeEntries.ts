@@ -33,7 +33,8 @@ export function isUsableConvexTimeEntryId(candidate: unknown): candidate is stri
   );
 }
 
-const NATIVE_SOURCE = /^(attendance_core|shadow|native)_/;
+/** Of what the phone's native core has recorded. */
+export const NATIVE_SOURCE = /^(attendance_core|shadow|native)_/;
 
 /** The word by which the server knows where an entry came from. */
 export function normalizeServerTimeEntrySource(source: unknown, fallback = 'mobile'): string {

@@ -4,6 +4,7 @@ import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { extractStructuredSyncErrorCode } from '../errors';
 import type { AttendanceReceiptOperation, AttendanceReceiptResult } from '../receiptWire';
 import { SendFailure } from '../serverAnswers';
+import { NATIVE_SOURCE } from '../serverTimeEntries';
 import { extractSyncErrorMessage } from '../syncErrors';
 
 const RETRY = 'SYNC_RECEIPT_RETRY:';
@@ -76,12 +77,10 @@ export function shouldFallbackFromReceiptIngest(error: unknown): boolean {
 export const isReceiptIngestSessionRetryCandidate = (error: unknown) =>
   mayBeSessionError(error) || extractStructuredSyncErrorCode(error) === 'attendance_mobile_ingest_retry';
 
-const NATIVE_SOURCE_PREFIXES = ['attendance_core_', 'shadow_', 'native_'];
-
 /** Attendance whose truth lies on the phone: only the receipt ingest may carry it. */
 export function isOfflineV2LocalAuthorityAttendance(row: OutboxRowV2, payload: PlainRecord): boolean {
   if (row.eventType !== 'checkin_create' && row.eventType !== 'checkout_update') return false;
   const source = trimmedOrNull(payload.source)?.toLowerCase() ?? '';
   const isAdopted = row.operationId.startsWith('recover_local_') && trimmedOrNull(payload.recovery_origin) !== null;
-  return isAdopted || NATIVE_SOURCE_PREFIXES.some((prefix) => source.startsWith(prefix));
+  return isAdopted || NATIVE_SOURCE.test(source);
 }
