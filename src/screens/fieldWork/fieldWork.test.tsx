@@ -21,7 +21,7 @@ import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { CAPTURES, PHOTO_GONE } from '@/services/foundation/captures';
 import { convex } from '@/services/foundation/convex';
-import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
@@ -378,6 +378,22 @@ test('whoever closes a task with hours typed for its report is asked, and goes o
   await press('Închide');
   await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
   await waitUntilGone(() => screen.queryAllByDisplayValue('4,5'));
+});
+
+test('whoever has only looked at a task keeps what he has begun to write on its page, and is not asked', async () => {
+  const scope = { ...BOGDAN, form: 'task_note', subject: 'zid' };
+  await enteredDrafts.save(scope, { value: 'Lipsește cimentul' });
+  jest.spyOn(singleCalls, 'query').mockResolvedValue(null);
+  const ask = jest.spyOn(alertService, 'show');
+  const onClose = jest.fn();
+  await showSignedIn(
+    <TaskDetailModal isOpen onClose={onClose} task={{ _id: 'zid', title: 'Zid', status: 'in_progress' }} />,
+  );
+  await act(() => EnteredDraft.of(scope).load());
+  await press('Închide');
+  expect(ask).not.toHaveBeenCalled();
+  expect(onClose).toHaveBeenCalled();
+  expect(await enteredDrafts.load(scope)).toMatchObject({ value: 'Lipsește cimentul' });
 });
 
 test.each([

@@ -113,7 +113,8 @@ export function useTaskSheet({ task, onClose, onTaskUpdated }: TaskSheetProps) {
     },
     close(): void {
       if (isRunning.current) return;
-      if (note.trim() || hours.isTyped) void askToGiveUp(() => session.isCurrent(), giveUp);
+      // With the form closed, what his page of the task keeps was not entered here.
+      if (isReporting && (note.trim() || hours.isTyped)) void askToGiveUp(() => session.isCurrent(), giveUp);
       else onClose();
     },
   };
