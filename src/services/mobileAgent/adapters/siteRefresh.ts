@@ -19,7 +19,7 @@ async function refresh(): Promise<SiteRefreshOutcome> {
   const session = captureSession();
   if (session.token() === null) return 'skipped_no_session';
   // A push may have started this process: nothing would be kept, nor the core told.
-  await offlineSyncService.initialize({ leavesFirstPass: true });
+  await offlineSyncService.initialize();
   if (session.workerId) await pontajModeService.initialize(session.workerId);
   const call = askForBootstrap(session, { projectLimit, recentEntryLimit });
   const answer = await withTimeLimit(call, ANSWER_LIMIT_MS, backendIsSilent);
