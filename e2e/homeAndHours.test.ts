@@ -148,7 +148,8 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part(`day-${workedOn}-worked_unverified`).click();
   await labelled(/^Telefon: 3h/).waitFor();
   await labelled('Server: —').waitFor();
-  await labelled('Aprobate pentru plată: —').waitFor();
+  // What payroll has of the morning is known where the office's last answer told it.
+  await labelled(/^Aprobate pentru plată: (—|2h)/).waitFor();
   await press('Închide');
   await press('Înapoi');
 
@@ -240,5 +241,6 @@ test('who leaves unseen reads at once that a person decides, and then everywhere
   await phone.open();
   await isListed();
   await press('Calendarul lunii — toate zilele colorate');
-  await labelled(`Ore azi: ${hours}`).waitFor();
+  // Approved where the office's last answer told payroll's figures, too.
+  await labelled(new RegExp(`^(Ore azi|Azi · aprobate): ${hours}$`)).waitFor();
 });

@@ -444,8 +444,11 @@ describe('a refused quantity', () => {
     const photoUris = ['file:///new.jpg'];
     await quantityDrafts.save(BOGDAN, { ...emptyForm(), photoUris });
     await refuse('Bloc');
+    const keep = jest.spyOn(quantityDrafts, 'save');
     await become(BOGDAN, 'sef_santier');
     await screen.findByRole('button', { name: '01 Zid la Bloc' });
+    // It keeps the form only once it has read what was begun.
+    await waitFor(() => expect(keep).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ photoUris })));
     await press('Corectează și trimite din nou');
     await screen.findByText(/^Ai poze de la altă cantitate/);
     await press('01 Zid la Bloc');
