@@ -77,9 +77,11 @@ export const hours = () =>
     ),
   );
 
-/** When they came of whose end nobody knows. */
+/** Nobody has told how they ended: until when he was at work, as far as is known. */
 export const withoutEnd = () =>
-  entries().flatMap(({ operationalState, checkIn }) => (operationalState === 'interrupted' ? [checkIn] : []));
+  entries().flatMap(({ operationalState, checkIn: from, interruptedAt: until }) =>
+    operationalState === 'interrupted' ? [{ from, until: until! }] : [],
+  );
 
 export function asked(): string[] {
   const inReview = office.listReviews().map(({ operation }) => {

@@ -135,7 +135,7 @@ function arrivalsOf(tellers: string[][]): string[][] {
 function faultsOf(story: Story): string[] {
   const { phone, slip } = story;
   const paid = hours().map((text) => text.split('-').map(timeOf) as [number, number]);
-  const unclear = [...asked().map((text) => timeOf(text.split('-')[0]!)), ...withoutEnd()];
+  const unclear = [...asked().map((text) => timeOf(text.split('-')[0]!)), ...withoutEnd().map(({ from }) => from)];
   return DAYS.flatMap((day) => {
     const from = timeOf(`${day} 07:00`);
     const until = Math.max(timeOf(`${day} 16:00`), timeOf(`${day} ${PHONES[phone]!.at(-1) ?? '16:00'}`));

@@ -32,6 +32,7 @@ export interface ToldVisit {
 
 /** A time at work without a break. Without an end it goes on, or nobody knows its end. */
 export interface Stretch<Visit extends ToldVisit = ToldVisit> {
+  projectId: string;
   from: number;
   end?: Seen;
   lost?: Seen;
@@ -75,8 +76,8 @@ export function presenceOf<Visit extends ToldVisit>(visits: readonly Visit[]): S
     const what = isAway && isCorrected(events, index) ? 'came' : asHisPhoneSawIt(event, events);
     if (what !== 'came') depart(stretches, { ...event, what }, visits);
     else if (isAway) {
-      if (last && !last.end) last.lost ??= { at: seen.at };
-      stretches.push({ from: seen.at, visits: [], openedBy: seen === visit.came ? undefined : visit });
+      const openedBy = seen === visit.came ? undefined : visit;
+      stretches.push({ projectId: visit.projectId, from: seen.at, visits: [], openedBy });
     }
     if (seen === visit.came) stretches.at(-1)?.visits.push(visit);
   }
@@ -171,7 +172,7 @@ const isOfOneDay = (earlier: Seen, later: Seen) => later.at - earlier.at < NIGHT
  * has missed it.
  */
 export function hadLeftUnseen(
-  { from, visits }: Pick<Stretch, 'from' | 'visits'>,
+  { projectId, from, visits }: Pick<Stretch, 'projectId' | 'from' | 'visits'>,
   next: ToldVisit,
   at: number,
 ): boolean {
@@ -181,7 +182,7 @@ export function hadLeftUnseen(
     !one.left &&
     !one.lost &&
     at - one.came.at > NOTICED_WITHIN_MS;
-  return at - from > LONGEST_DAY_MS || visits.some((one) => one.projectId !== next.projectId || isMissed(one));
+  return projectId !== next.projectId || at - from > LONGEST_DAY_MS || visits.some(isMissed);
 }
 
 function depart<Visit extends ToldVisit>(
@@ -200,7 +201,8 @@ function depart<Visit extends ToldVisit>(
   if (what === 'lost') last.lost = seen;
   else if (!last.end || visit.witness !== 'kiosk' || seen.at - last.end.at <= NOTICED_WITHIN_MS) last.end = seen;
   else if (isOfOneDay(last.end, seen) && !isStillSeen(event, visits)) {
-    stretches.push({ from: last.end.at, end: seen, visits: [], openedBy: visit, isDisputed: true });
+    const { projectId } = visit;
+    stretches.push({ projectId, from: last.end.at, end: seen, visits: [], openedBy: visit, isDisputed: true });
   }
 }
 

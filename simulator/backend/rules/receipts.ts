@@ -161,7 +161,7 @@ function isSupplanted(one: Told, next: Telling): boolean {
   const agoMs = at - one.came.at;
   if (one.left || one.lost || agoMs < 0 || agoMs > LONGEST_DAY_MS) return false;
   const isByTeller = one.witness === 'office' || (one.witness === 'phone' && isSameWitness(one, next));
-  return isByTeller && hadLeftUnseen({ from: one.came.at, visits: [one] }, next, at);
+  return isByTeller && hadLeftUnseen({ ...one, from: one.came.at, visits: [one] }, next, at);
 }
 
 function judgeCheckOut(db: Writer, operation: AttendanceOperation, now: number): Verdict {

@@ -2,7 +2,15 @@ import { isMostlyWithin, NOTICED_WITHIN_MS } from '@/database/offlineV2/sameVisi
 import type { TimeEntry } from '../schema';
 import type { Document, Reader, Writer } from '../store';
 import { changeEntry, dayOf, decideEntry, isOfficesOwn, nextChange, withdrawEntry } from './entries';
-import { isSameMoment, isSameWitness, presenceOf, type Seen, type Stretch, type ToldVisit } from './presence';
+import {
+  hadLeftUnseen,
+  isSameMoment,
+  isSameWitness,
+  presenceOf,
+  type Seen,
+  type Stretch,
+  type ToldVisit,
+} from './presence';
 import { longestShiftOf } from './schedule';
 
 declare module '../schema' {
@@ -210,13 +218,11 @@ export function settle(db: Writer, workerId: string): void {
   }
 }
 
-type StretchAt = Stretch<Told> & { projectId: string };
-
 /**
  * All that was told of him, also of hours on which the office has decided: it explains the rest. What the office has taken
  * back does not.
  */
-export function lineOf(db: Reader, workerId: string): StretchAt[] {
+export function lineOf(db: Reader, workerId: string): Stretch<Told>[] {
   const isInLine = (one: Told) => one.workerId === workerId && (isFree(db, one) || !entryOf(db, one)?.withdrawn);
   const told = db.all('toldVisits', isInLine).map((one) => {
     const { isDecided, checkOut: at } = entryOf(db, one) ?? {};
@@ -224,16 +230,16 @@ export function lineOf(db: Reader, workerId: string): StretchAt[] {
     return isDecided && at ? { ...one, lost: { at } } : one;
   });
   const line = [...new Set(told.map(({ projectId }) => projectId))]
-    .flatMap((projectId) =>
-      presenceOf(told.filter((one) => one.projectId === projectId)).map((stretch) => ({ ...stretch, projectId })),
-    )
+    .flatMap((projectId) => presenceOf(told.filter((one) => one.projectId === projectId)))
     .sort((one, other) => one.from - other.from);
   return line.map((one) => asHeLeft(one, line));
 }
 
-/** Whoever has come elsewhere has left. An end that nothing proves counts until then, or until he was last seen. */
-function asHeLeft(one: StretchAt, line: readonly StretchAt[]): StretchAt {
-  const next = line.find(({ from, projectId }) => from > one.from && projectId !== one.projectId);
+/** Whoever has come again has left before. An end that nothing proves counts until then, or until he was last seen. */
+function asHeLeft(one: Stretch<Told>, line: readonly Stretch<Told>[]): Stretch<Told> {
+  const next = line.find(
+    ({ from, visits, openedBy = visits[0]! }) => from > one.from && hadLeftUnseen(one, openedBy, from),
+  );
   const { end, lost } = one;
   if (!next) return one;
   if (!end) return lost ? one : { ...one, lost: { at: next.from } };
@@ -242,7 +248,7 @@ function asHeLeft(one: StretchAt, line: readonly StretchAt[]): StretchAt {
 }
 
 /** Where the office has decided on its beginning, it counts from the next arrival. Null where nobody else has come. */
-function undecidedPartOf(db: Reader, stretch: StretchAt): StretchAt | null {
+function undecidedPartOf(db: Reader, stretch: Stretch<Told>): Stretch<Told> | null {
   const visits = stretch.visits.filter((one) => isFree(db, one));
   if (visits.length === stretch.visits.length) return stretch;
   // A kiosk that he passed as he left adds nothing.
@@ -280,7 +286,7 @@ function besides({ from, end }: Stretch, others: readonly Entry[]): Part[] {
 function write(
   db: Writer,
   known: Entry | undefined,
-  stretch: StretchAt,
+  stretch: Stretch<Told>,
   { from: checkIn, until: checkOut }: Part,
 ): Entry {
   const { end, lost, visits, openedBy, isDisputed, projectId } = stretch;
