@@ -37,6 +37,14 @@ async function watch(workerId: string, answer: ReturnType<typeof mobileConfigFor
   return { phone, siteSnapshot };
 }
 
+/** He presses “Am terminat”. */
+async function finish({ module, now }: PhoneWithCore, owner: { companyId: string; workerId: string }) {
+  const { privacySensingPermission } = await module.getUiProjection();
+  const privacyDutyStop = { ...owner, dutyId: privacySensingPermission!.dutyId!, stoppedAt: now };
+  await module.configure({ privacyDutyStop, preserveSiteCache: true }, []);
+  await module.submitManualFallback({ action: 'checkout', ...owner });
+}
+
 test.each([0, 10, 42])('the core sees whoever leaves %i minutes after his shift has ended', async (minutesLater) => {
   const { answer, shift } = store.read((db) => ({
     answer: mobileConfigFor(db, db.get('workers', workers.ion)!, MORNING),
@@ -55,7 +63,8 @@ test.each([0, 10, 42])('the core sees whoever leaves %i minutes after his shift 
   expect(Number(rows[1]!.payload.checkOutTs) - leftAt).toBeLessThanOrEqual(MINUTE);
 });
 
-test.each<[order: string, stays: [site: keyof typeof sites, from: number, until: number][], hours: number[][]]>([
+type PlayedStay = [site: keyof typeof sites, from: number, until: number, ends?: 'by hand'];
+test.each<[order: string, stays: PlayedStay[], hours: number[][]]>([
   [
     'in the order of the plan',
     [
@@ -91,6 +100,19 @@ test.each<[order: string, stays: [site: keyof typeof sites, from: number, until:
       [300, 540],
     ],
   ],
+  [
+    'and he has said early at the first that he has finished there',
+    [
+      ['titan', 5, 100, 'by hand'],
+      ['aviatiei', 130, 265],
+      ['titan', 300, 540],
+    ],
+    [
+      [5, 100],
+      [130, 265],
+      [300, 540],
+    ],
+  ],
 ])('whoever has two sites in a day has the hours of both: %s', async (_, stays, hours) => {
   const { answer, shift } = store.transact((db) => {
     const vasile = db.patch('workers', workers.vasile, { attendanceMode: 'full_auto' });
@@ -99,10 +121,11 @@ test.each<[order: string, stays: [site: keyof typeof sites, from: number, until:
   });
   const { phone, siteSnapshot } = await watch(workers.vasile, answer);
   const minutes = (at: unknown) => Math.round((Number(at) - shift.startsAt) / MINUTE);
-  for (const [site, from, until] of stays) {
+  for (const [site, from, until, ends] of stays) {
     phone.passUntil(shift.startsAt + from * MINUTE);
     phone.place = siteSnapshot.find(({ id }) => id === sites[site])!;
     phone.passUntil(shift.startsAt + until * MINUTE);
+    if (ends === 'by hand') await finish(phone, { companyId, workerId: workers.vasile });
     phone.place = FAR_AWAY;
   }
   phone.pass(16 * HOUR);
