@@ -12,6 +12,7 @@ import { mobileConfigFor } from './mobileConfig';
 import { privacyPolicyFor } from './privacyPolicy';
 import { shiftsOfDay } from './schedule';
 import type { SignedIn } from './sessions';
+import { openEntry } from './toldVisits';
 
 const { company: companyId, sites, workers } = DEMONSTRATION;
 const folder = join(newTemporaryPhoneFolder(), 'backend');
@@ -178,4 +179,18 @@ test('a shift that lasts a whole day does not void all hours', () => {
     return buildPontajConfigFromServerPayload(answer as never).config;
   });
   expect(privacyPolicy?.intervals).toHaveLength(9);
+});
+
+test('whoever is at work long before his shift has hours of his own until those of the shift begin', () => {
+  const { intervals, at } = store.transact((db) => {
+    const worker = db.get('workers', workers.ion)!;
+    const project = db.get('projects', sites.aviatiei)!;
+    const at = shiftsOfDay(db, worker._id, toRomaniaDateKey(MORNING))[0]!.startsAt - 3 * HOUR;
+    openEntry(db, { worker, project, at, source: 'manual', operationId: 'early' });
+    return { ...privacyPolicyFor(db, worker, MORNING), at };
+  });
+  const ofDay = intervals.filter(({ startTsUtc }) => toRomaniaDateKey(startTsUtc) === toRomaniaDateKey(MORNING));
+  const [planned, early] = ofDay;
+  expect(ofDay).toHaveLength(2);
+  expect(early).toMatchObject({ startTsUtc: at, endTsUtc: planned!.startTsUtc });
 });
