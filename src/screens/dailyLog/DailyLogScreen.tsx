@@ -64,7 +64,7 @@ function DailyLogScreenContent() {
           />
           <FontScaleText style={type.small}>
             {copy(
-              todaysSite === null && screen.areSitesRead
+              todaysSite === null && screen.sitesState !== 'loading'
                 ? 'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.'
                 : 'Ce ai lucrat, vremea, probleme — pe scurt',
             )}

@@ -54,7 +54,6 @@ export function useDailyLog() {
     nameOfSite,
     /** About which a new entry is. */
     todaysSite,
-    areSitesRead: sitesState !== 'loading',
     selectLocation,
     isRefreshing,
     hasRefreshFailed,
