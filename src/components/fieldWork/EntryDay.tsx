@@ -37,7 +37,7 @@ export function useEarlierDay(meant: Meant | undefined): string | null | undefin
 }
 
 export function EntryDay({ meant, ...form }: EntryDayProps) {
-  return <MeantDay {...form} earlierDay={useEarlierDay(meant) ?? null} meant={meant} />;
+  return <MeantDay {...form} earlierDay={useEarlierDay(meant)} meant={meant} />;
 }
 
 /** For which day and site a form counts that was begun on another one, or takes the place of a refused entry. */
@@ -47,7 +47,7 @@ export function MeantDay({
   earlierDay,
   text = 'Pentru {{day}}',
   onToday,
-}: EntryDayProps & { earlierDay: string | null }) {
+}: EntryDayProps & { earlierDay: string | null | undefined }) {
   const { copy } = useMobileCopy();
   const nameOfSite = useSiteNames();
   const earlierSite = site && meant?.projectId !== site && meant?.projectId;

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
-import { EntryDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
+import { MeantDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
@@ -25,7 +25,7 @@ const RETRIES = { read: 'Reîncearcă citirea formularului', write: 'Reîncearc�
 export function JournalForm({ form, screen }: { form: JournalFormState; screen: DailyLogState }) {
   const { copy } = useMobileCopy();
   const { value, error, isLocked } = form;
-  const isOfToday = useEarlierDay(form.meant) === null;
+  const earlierDay = useEarlierDay(form.meant);
   return (
     <WorkerSheet
       visible={form.isOpen}
@@ -58,7 +58,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
           {error && <TextLink label={copy(RETRIES[error])} onPress={form.retry} />}
           {error === 'read' && <TextLink tone="red" label={copy('Șterge ciorna')} onPress={form.ask} />}
         </View>
-        <EntryDay meant={form.meant} text="Ciornă pentru {{day}}" onToday={form.makeTodays} />
+        <MeantDay earlierDay={earlierDay} meant={form.meant} text="Ciornă pentru {{day}}" onToday={form.makeTodays} />
 
         <View style={fieldLayout.group}>
           <FieldLabel text={copy('Locul de muncă')} />
@@ -107,7 +107,7 @@ export function JournalForm({ form, screen }: { form: JournalFormState; screen: 
             isDisabled={isLocked}
             maxLength={JOURNAL_LIMITS.workDescription}
             onChangeText={(workDescription) => form.type({ workDescription })}
-            placeholder={copy(isOfToday ? 'Scrie pe scurt ce ai făcut azi…' : 'Scrie pe scurt ce ai făcut…')}
+            placeholder={copy(earlierDay === null ? 'Scrie pe scurt ce ai făcut azi…' : 'Scrie pe scurt ce ai făcut…')}
             value={value?.workDescription ?? ''}
           />
         </View>

@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import { Button } from '@/components/Button';
-import { EntryDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
+import { EntryDay, MeantDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { Banner, Choices, fieldLayout } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { MachineFacts } from '@/components/machines/MachineFacts';
@@ -69,11 +69,11 @@ function PendingHandOver({ actions, isBusy }: Props) {
 function Usage({ actions: { usage, site, taskChoices, saveUsage }, isBusy }: Props) {
   const { copy } = useMobileCopy();
   const { value, meant, edit, reopened } = usage;
-  const isOfToday = useEarlierDay(meant) === null;
+  const earlierDay = useEarlierDay(meant);
   return (
     <View key={reopened} style={card}>
-      <Heading text={copy(isOfToday ? 'Notez orele de azi' : 'Notez orele')} />
-      <EntryDay meant={meant} site={site} onToday={() => usage.makeTodays({ taskId: null })} />
+      <Heading text={copy(earlierDay === null ? 'Notez orele de azi' : 'Notez orele')} />
+      <MeantDay earlierDay={earlierDay} meant={meant} site={site} onToday={() => usage.makeTodays({ taskId: null })} />
       <UsageFields autoFocus={!!reopened} onEdit={edit} tasks={taskChoices} usage={value} />
       <TextField
         label={copy('Observație opțională')}

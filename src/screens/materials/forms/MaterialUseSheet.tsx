@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { EntryDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
+import { MeantDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
@@ -58,15 +58,15 @@ function UseFields({ value, form, onLeave }: FieldsProps) {
   const { copy } = useMobileCopy();
   const { materialName, materialId, unit } = value;
   const isNarrow = useIsNarrow(40);
-  const isOfToday = useEarlierDay(form.meant) === null;
+  const earlierDay = useEarlierDay(form.meant);
   return (
     <>
       <CopyText style={type.muted}>
-        {isOfToday
+        {earlierDay === null
           ? 'Spune ce ai folosit azi, ca să iasă din stocul șantierului.'
           : 'Spune ce ai folosit, ca să iasă din stocul șantierului.'}
       </CopyText>
-      <EntryDay meant={form.meant} onToday={form.makeTodays} />
+      <MeantDay earlierDay={earlierDay} meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pe ce șantier?')} onLeave={onLeave} />
       <TaskChips form={form} />
       <View style={styles.group}>
