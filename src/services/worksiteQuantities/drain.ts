@@ -5,7 +5,7 @@ import { uploadPhoto } from '@/services/foundation/photoUpload';
 import { photoMimeType } from '@/services/mobileAgent/media/mimeTypes';
 import { officeTime } from '@/utils/time';
 import { requireSessionOf } from './chiefCalls';
-import { classifyQuantityFailure, isDatedAhead, retryDelayMs } from './quantityRules';
+import { classifyQuantityFailure, isDatedAhead, isUnheard, retryDelayMs } from './quantityRules';
 import { createUnitCheck } from './unitCheck';
 import {
   type QuantityEntry,
@@ -102,7 +102,7 @@ async function drainOnce(scope: QuantityScope, isForced: boolean): Promise<Quant
       }
       await store.markRetry(row.operationKey, code, officeTime.now() + retryDelayMs(row.attemptCount));
       result.retrying += 1;
-      if (code === 'network' || code === 'timeout') return { ...result, stopped: 'offline', message };
+      if (isUnheard(code)) return { ...result, stopped: 'offline', message };
     }
   }
   return result;

@@ -218,6 +218,9 @@ export const CHIEFS_ONLY = 'Cantitățile din deviz le trece șeful de șantier.
 /** The day is still to come. Around midnight it soon has; one that the phone dated wrongly is the chief's to mend. */
 export const isDatedAhead = (code: string, dayKey: string) => code === DAY_TO_COME && isDayToCome(dayKey);
 
+/** Nobody has judged the call, and what comes after it would fare no better. */
+export const isUnheard = (code: string) => code === 'network' || code === 'timeout';
+
 const wasUnanswered = (error: unknown) =>
   errorText(error) === 'quantity_timeout' || (isRecord(error) && error.code === 'ETIMEDOUT');
 

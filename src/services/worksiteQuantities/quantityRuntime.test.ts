@@ -8,8 +8,10 @@ import { crypto } from '#platform/crypto';
 import { files } from '#platform/files';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { readSealedFile, sealFile } from '@/platform/sealedFiles';
+import { singleCalls } from '@/services/foundation/callNow';
 import { keepCapture } from '@/services/foundation/captures';
 import { connectToBackend, convex, createBackendClient } from '@/services/foundation/convex';
+import { backendIsSilent } from '@/services/foundation/silence';
 import { drainPendingSubmissions, pendingSubmissionsService } from '@/services/submissions';
 import { type AuthState, useAuthStore } from '@/store/authStore';
 import { COMPANY, ION, signIn, startApplication, withBackend } from '@/store/testing';
@@ -279,6 +281,16 @@ describe('when the office counts a line by the ten instead of by the hundred', (
     await force();
     expect([arrived(), await statesOf()]).toEqual([['01.02'], ['rejected 1', 'sent 0']]);
     expect((await listPhoneQuantities(projectId))[1]!.lastErrorMessage).toMatch(/^Biroul a schimbat unitatea/);
+  });
+
+  test('a quantity does not leave unchecked where nobody says in time what a line is measured by', async () => {
+    await save('01.01');
+    countBy(10);
+    await until(async () => expect(await loadSiteLines(projectId)).toMatchObject(linesCountedBy(10)));
+    jest.spyOn(singleCalls, 'query').mockRejectedValueOnce(backendIsSilent());
+    expect(await force()).toMatchObject({ retrying: 1, stopped: 'offline' });
+    await force();
+    expect([arrived(), await statesOf()]).toEqual([[], ['rejected 2']]);
   });
 
   test('one that the office already has, and only its answer was lost, counts as sent', async () => {

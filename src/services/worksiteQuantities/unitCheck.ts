@@ -1,6 +1,6 @@
 import { callNow } from '@/services/foundation/callNow';
 import { requireSessionOf } from './chiefCalls';
-import { classifyQuantityFailure, type DevizLine, periodKeyOf } from './quantityRules';
+import { classifyQuantityFailure, type DevizLine, isUnheard, periodKeyOf } from './quantityRules';
 import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore as store } from './worksiteQuantitiesStore';
 
 const MOST_ROWS = 200;
@@ -17,7 +17,7 @@ async function readLines(scope: QuantityScope, projectId: string): Promise<Deviz
     return answer.lines ?? null;
   } catch (error) {
     const { code } = classifyQuantityFailure(error);
-    if (code === 'network') throw error;
+    if (isUnheard(code)) throw error;
     return null;
   }
 }
