@@ -39,15 +39,13 @@ export async function openWorkerDocumentPdf(
   const fresh = await fetchAgain(document, wire);
   assertCurrent();
   demand(fresh && isSamePdfDocument(fresh, document), 'document_content_changed');
-  const getChunk = (offset: number) => {
-    assertCurrent();
-    return callOf(scope, wire.action)('formsPdf:getWorkerDocumentPdfChunkForSession', {
+  const getChunk = (offset: number) =>
+    callOf(scope, wire.action)('formsPdf:getWorkerDocumentPdfChunkForSession', {
       signIntentId: fresh.signIntentId,
       expectedFrozenContentHash: fresh.frozenContentHash,
       expectedSha256: content.sha256,
       offset,
     });
-  };
   return cache.open({ scope, snapshot: { ...fresh, content }, assertCurrent, getChunk });
 }
 
