@@ -172,6 +172,12 @@ describe('what the office changes before a shift', () => {
       [planned(MORNING, AFTERNOON), planned(MORNING)],
       [`Lucrezi marți. 08:00–12:00 la Bloc A. ${ALONE}`],
     ],
+    [
+      'is given back and then made longer',
+      EVENING,
+      [planned(), planned(MORNING), planned(shift('08:00', '17:00'))],
+      [`Lucrezi marți. 08:00–17:00 la Bloc A. ${ALONE}`],
+    ],
     ['has begun', `${DAY} 09:00`, [planned(MORNING), planned()], []],
     ['is told for the first time', EVENING, [planned(MORNING)], []],
     ['is told in the evening', '2026-06-15 18:59', [planned(MORNING), planned()], []],

@@ -123,12 +123,10 @@ async function correctAlarms(told: AutomationSchedule | null, planned: Automatio
   for (const day of [today, addScheduleDays(today, 1)]) {
     if (now < romaniaWallTimeToInstant(addScheduleDays(day, -1), EVENING_HOUR)) continue;
     if ([told, planned].some((plan) => getDatedScheduleDay(plan, day, now).status === 'unavailable')) continue;
-    const [before, after] = [told, planned].map((plan) =>
-      listShiftsOfDate(plan, day, now)
-        .filter(({ startTime }) => day > today || (startTime ?? '') > time)
-        .map((shift) => tellShift(shift, plan?.startsAlone === true).body)
-        .join(),
-    );
+    const [before, after] = [told, planned].map((plan) => {
+      const isToCome = ({ startTime }: ResolvedScheduleDay) => day > today || (startTime ?? '') > time;
+      return tellDay(day, listShiftsOfDate(plan, day, now).filter(isToCome), plan?.startsAlone === true).body;
+    });
     if (before === after) continue;
     const notice = tellDay(day, listShiftsOfDate(planned, day, now), startsAloneNow());
     await postNotice('schedule_change', { identifier: `${ID_PREFIX}${day}`, data: { day }, ...notice });
