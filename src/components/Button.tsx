@@ -6,7 +6,6 @@ import {
   type StyleProp,
   StyleSheet,
   useWindowDimensions,
-  View,
   type ViewStyle,
 } from 'react-native';
 import { FONTS } from '@/theme/fonts';
@@ -77,15 +76,18 @@ export function Button({
       )}
       {children}
       {!!label && (
-        <FontScaleText style={[styles.label, size === 'sm' && styles.smallLabel, { color: look.text }]}>
+        <FontScaleText
+          style={[
+            styles.label,
+            size === 'sm' && styles.smallLabel,
+            !!iconAfter && styles.labelBetween,
+            { color: look.text },
+          ]}
+        >
           {label}
         </FontScaleText>
       )}
-      {iconAfter && (
-        <View style={styles.after}>
-          <Icon name={iconAfter} size={ICON_SIZES[size]} color={look.text} />
-        </View>
-      )}
+      {iconAfter && <Icon name={iconAfter} size={ICON_SIZES[size]} color={look.text} />}
     </Pressable>
   );
 }
@@ -123,8 +125,8 @@ const styles = StyleSheet.create({
     lineHeight: 22,
     textAlign: 'center',
   },
-  after: { marginLeft: 'auto' },
   smallLabel: { fontSize: 14, lineHeight: 20 },
+  labelBetween: { flexGrow: 1, textAlign: 'left' },
   pressed: { opacity: 0.8 },
   disabled: { opacity: 0.45 },
 });

@@ -1,7 +1,7 @@
 import Ionicons from '@expo/vector-icons/Ionicons';
 import { act, fireEvent, render, screen, within } from '@testing-library/react-native';
 import type { ReactNode } from 'react';
-import { ScrollView, Text } from 'react-native';
+import { ScrollView, StyleSheet, Text } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { changeLanguage } from '@/i18n';
@@ -228,4 +228,9 @@ test('a screen reader tells a notice, a link, the chosen chip and a list behind 
   screen.getByRole('link', { name: 'Termeni' });
   screen.getByRole('radio', { name: 'Bloc 1', selected: true });
   screen.getByRole('button', { name: 'Alege locația', expanded: false });
+});
+
+test('a chosen name that needs two lines begins beside its icon, as a short one does', () => {
+  show(<Choices chosen={1} onChoose={jest.fn()} options={SITES} />);
+  expect(StyleSheet.flatten(screen.getByText('Bloc 1').props.style)).toMatchObject({ flexGrow: 1, textAlign: 'left' });
 });

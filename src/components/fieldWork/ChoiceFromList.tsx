@@ -66,7 +66,6 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }
         isDisabled={isDisabled}
         label={chosenText ?? prompt}
         onPress={open}
-        style={styles.field}
         variant="secondary"
       />
       <WorkerSheet
@@ -100,6 +99,5 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }
 }
 
 const styles = StyleSheet.create({
-  field: { justifyContent: 'flex-start' },
   row: { paddingBottom: 10 },
 });
