@@ -1,7 +1,9 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { keyValue } from '#platform/keyValue';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { useAuthStore } from '@/store/authStore';
+import { getNotifications } from '@/utils/notifications';
 import { getScopedPontajStorageKey, type PontajConfig, PontajModeService } from '.';
 import { defaultConfig, mergeServerConfig, sanitizeConfig } from './configRecord';
 import { ServerConfiguration } from './serverConfiguration';
@@ -242,6 +244,26 @@ test('a change counts at once, is told once, and fails when the phone can’t ke
   phone.storage.setFaults([]);
   expect(service.getConfig().requireNotes).toBe(false);
   expect(alsoTold).toHaveBeenCalledTimes(1);
+});
+
+test('once the screens have gone, whoever clocks in by hand hears of it only if that is new', async () => {
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('background');
+  const post = jest.spyOn(getNotifications()!, 'post');
+  const service = new PontajModeService();
+  const change = async (mode: string) => {
+    await keyValue.setItem(KEY, JSON.stringify({ mode }));
+    await service.initialize('ana');
+    await service.destroy();
+    service.applyServerConfig({ mode: 'manual', requireNotes: true });
+    await until(async () => expect(await stored()).toMatchObject({ mode: 'manual', requireNotes: true }));
+  };
+  await change('manual');
+  await change('manual');
+  expect(post).not.toHaveBeenCalled();
+  await change('semi_auto');
+  await until(() => expect(post).toHaveBeenCalledTimes(1));
+  phone.application.setState('active');
 });
 
 test('a configuration names its owner only when all of him is known', async () => {

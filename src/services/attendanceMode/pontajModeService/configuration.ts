@@ -177,7 +177,13 @@ export class WorkerConfiguration {
     const { isModeKnown, config: before } = this;
     this.isModeKnown ||= accepted.mode !== undefined;
     const merged = this.change((config) => mergeServerConfig(config, accepted));
-    if (isModeKnown) tellIfByHand(this.config.mode, before.mode);
+    const { mode } = this.config;
+    // Without screens nobody has read the stored one into memory.
+    const earlierMode = this.earlyChanges ? merged : Promise.resolve(isModeKnown ? before.mode : null);
+    earlierMode.then(
+      (earlier) => earlier && tellIfByHand(mode, earlier),
+      () => undefined,
+    );
     return merged;
   }
 
