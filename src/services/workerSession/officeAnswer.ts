@@ -46,6 +46,11 @@ export function isAnswerBefore(generatedAt: number, other: number): boolean {
   return generatedAt < other && other < officeTime.now() + MIN_CORRECTION_MS;
 }
 
+/** For whoever has forgotten what he was told: he hears it with the next answer, though nothing in it is new. */
+export function tellAgain(follower: Follower): void {
+  if (latest) latest = { ...latest, failed: latest.failed.then((owing) => [...owing, follower]) };
+}
+
 /**
  * The one door for what the office says of a worker, whoever asked for it: a screen, a synchronisation or the phone's
  * background work. Answers who could not follow. An answer that comes after a newer one changes nothing.

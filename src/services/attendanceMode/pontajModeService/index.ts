@@ -4,6 +4,7 @@ import type {
   DutyContinuationConfirmation,
 } from '#platform/attendanceCore';
 import { replaceAttendanceCorePartners } from '@/services/attendanceCore/partners';
+import { tellAgain } from '@/services/workerSession/officeAnswer';
 import type { SignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 import type { WorkerSchedule } from '@/utils/workerSchedule';
@@ -71,6 +72,8 @@ export class PontajModeService {
     this.initialized = false;
     this.lifetime += 1;
     this.configuration.release();
+    // With the screens gone, the phone's background work still goes by the settings.
+    tellAgain('configuration');
     this.server.release();
     this.workingHours.clear();
     this.geofence.release();

@@ -128,6 +128,18 @@ test('what the phone keeps for the time without a network outlives an answer tha
   expect(await kept()).toEqual(before);
 });
 
+test('the settings are known again after the screens have gone, though the office has changed none', async () => {
+  applyServerPayload.mockRestore();
+  await signIn(ION);
+  const known = async () => {
+    await engine.pullData();
+    return pontajModeService.getConfig().runtimeConfigHydration;
+  };
+  expect(await known()).toBe('resolved');
+  await pontajModeService.destroy();
+  expect(await known()).toBe('resolved');
+});
+
 test('a project leaves the phone only when a whole list no longer names it', async () => {
   const site = { _id: 'p1', companyId: COMPANY, name: 'Bloc' };
   const listed = async (projects: object, others: object = {}) => {
