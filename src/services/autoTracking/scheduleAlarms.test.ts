@@ -208,14 +208,4 @@ describe('what the office changes before a shift', () => {
     await follow(planned(MORNING));
     expect(told()).toEqual(['Lucrezi marți. 08:00–12:00 la Bloc A. Pontează-te când ajungi.']);
   });
-
-  test('does not reach him as another way of being clocked in while nobody has read the settings', async () => {
-    setTime(EVENING);
-    await follow(planned(MORNING));
-    settings.mockReturnValue({ mode: 'full_auto', runtimeConfigHydration: 'unresolved' } as never);
-    await follow(planned(MORNING));
-    expect(told()).toEqual([]);
-    await follow(planned(AFTERNOON));
-    expect(told()).toEqual([`Lucrezi marți. 14:00–18:00 la Bloc B. ${ALONE}`]);
-  });
 });

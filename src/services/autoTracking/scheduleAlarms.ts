@@ -97,13 +97,8 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
-/** By the office's settings. Where nobody has read them, as once the tabs have gone, it stays as he was told. */
-async function startsAloneForOffice(): Promise<boolean> {
-  const start = resolveAttendanceStart(pontajModeService.getConfig(), true);
-  return start ? start === 'alone' : (await scheduleTimerService.knownSchedule())?.startsAlone === true;
-}
-
-const hasAgreed = () => useAuthStore.getState().trackingConsentAccepted === true;
+const startsAloneNow = (isAccepted = useAuthStore.getState().trackingConsentAccepted) =>
+  resolveAttendanceStart(pontajModeService.getConfig(), isAccepted) === 'alone';
 
 /** What was planned for the last worker goes with him. */
 export async function forgetPlan(): Promise<void> {
@@ -115,8 +110,7 @@ export async function renewPlannedNotices(): Promise<void> {
   const { isLoading, isAuthenticated } = useAuthStore.getState();
   if (isLoading) return;
   if (!isAuthenticated) return forgetPlan();
-  const startsAlone = await startsAloneForOffice();
-  if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAlone && hasAgreed());
+  if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
@@ -134,7 +128,7 @@ async function correctAlarms(told: AutomationSchedule | null, planned: Automatio
       return tellDay(day, listShiftsOfDate(plan, day, now).filter(isToCome), plan?.startsAlone === true).body;
     });
     if (before === after) continue;
-    const notice = tellDay(day, listShiftsOfDate(planned, day, now), planned?.startsAlone === true && hasAgreed());
+    const notice = tellDay(day, listShiftsOfDate(planned, day, now), startsAloneNow());
     await postNotice('schedule_change', { identifier: `${ID_PREFIX}${day}`, data: { day }, ...notice });
   }
 }
@@ -150,10 +144,9 @@ export async function followPlan(
   // Not said yet: what is planned stays.
   if (schedule === undefined) return scheduleTimerService.scheduleBackgroundNotifications();
   const told = await scheduleTimerService.knownSchedule();
-  const startsAlone = await startsAloneForOffice();
+  await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
-  await syncScheduleAlarms(schedule, startsAlone && hasAgreed());
-  if (!session.isCurrent()) return true;
+  const startsAlone = startsAloneNow(true);
   const planned = schedule && { ...toAutomationSchedule(schedule, config?.scheduleTolerance), startsAlone };
   // An earlier version did not keep how.
   if (told !== undefined) await correctAlarms(told && { startsAlone, ...told }, planned);
