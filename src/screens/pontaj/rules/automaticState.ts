@@ -44,22 +44,24 @@ function isScopeLoading({ scopeTruth, health }: AutomationUiState): boolean {
   return isUnsettled && counts.some((count) => Number(count) > 0);
 }
 
-function reasonCodesOf(health: AttendanceCoreHealthSnapshot | null, projection: AttendanceCoreUiProjection | null) {
-  return normalizeTrackingReasonCodes([projection?.blockingReasonCode, ...(health?.reasonCodes ?? [])]);
+function reasonCodesOf({ health, projection, isConsentMissing }: AutomaticFacts): string[] {
+  const codes = normalizeTrackingReasonCodes([projection?.blockingReasonCode, ...(health?.reasonCodes ?? [])]);
+  // For seconds after his first start the core knows nobody, and so of no consent either.
+  const isUntold = !isConsentMissing && codes.includes('worker_scope_missing');
+  return isUntold ? codes.filter((code) => code !== 'consent_missing') : codes;
 }
 
 /** The worker presses the button, and the core records him also when he forgets to. */
-export function isBackedUp({ mode, health, projection }: AutomaticFacts): boolean {
-  const isBlind = reasonCodesOf(health, projection).some((code) => BLINDING_CODES.includes(code));
-  return mode === 'semi_auto' && projection?.trackingEnabled === true && !isBlind;
+export function isBackedUp(facts: AutomaticFacts): boolean {
+  const isBlind = reasonCodesOf(facts).some((code) => BLINDING_CODES.includes(code));
+  return facts.mode === 'semi_auto' && facts.projection?.trackingEnabled === true && !isBlind;
 }
 
 /** The words go by the code: what the core says itself is in whatever language it likes. */
-function findObstacle({ health, projection, automation }: AutomaticFacts) {
+function findObstacle(facts: AutomaticFacts) {
+  const { health, projection, automation } = facts;
   const code =
-    health && projection
-      ? pickPrimaryTrackingReasonCode(reasonCodesOf(health, projection))
-      : automation.blockingReasonCode;
+    health && projection ? pickPrimaryTrackingReasonCode(reasonCodesOf(facts)) : automation.blockingReasonCode;
   return { code, message: getWorkerFacingTrackingReasonMessage(code) ?? projection?.blockingReasonMessage };
 }
 

@@ -141,6 +141,17 @@ describe('what blocks automatic attendance', () => {
     expect(blocked(['consent_missing', 'restore_hold']).noticeBody).toContain('recuperarea');
   });
 
+  test('is not the consent that he has just given, while the core has not heard of him', () => {
+    const projection = { blockingReasonCode: 'worker_scope_missing' };
+    const told = (change: Partial<ViewFacts>, ...more: string[]) => {
+      const { noticeBody, offersConsent } = blocked(['consent_missing', ...more], { projection, ...change });
+      return [noticeBody.split('.')[0], offersConsent];
+    };
+    expect(told({})).toEqual(['Se încarcă setările', false]);
+    expect(told({}, 'permission_foreground_missing')).toEqual(['Lipsește accesul la locație', false]);
+    expect(told({ isConsentMissing: true })).toEqual(['Ca să folosim Orvanta, trebuie să-l accepți', true]);
+  });
+
   test('is not the lack of sites while they are still loading, and nothing in a manual mode', () => {
     const loading = {
       ...automation,
