@@ -85,7 +85,7 @@ export class Store {
     const writer: Writer = {
       ...reader,
       insert: (table, fields, id = randomId()) => {
-        put(table, id, asStored({ ...fields, _id: id, _creationTime: this.now() }));
+        put(table, id, asStored({ _creationTime: this.now(), ...fields, _id: id }));
         return reader.get(table, id)!;
       },
       patch: (table, id, fields) => {
