@@ -11,8 +11,6 @@ export interface Seen {
   reason?: string;
   /** Nothing proves it but his word: a person decides whether the hours are paid. */
   isUnproven?: boolean;
-  /** Unproven, and about as long as his plan has it: nobody is asked. */
-  isAsPlanned?: boolean;
   /** On the site, before a departure that nothing proves. */
   lastSeenAt?: number;
 }

@@ -5,7 +5,6 @@ import type { Document, Reader } from '../store';
 import { entriesOf } from './entries';
 import { fingerprintOf } from './fingerprint';
 import { consentOf } from './notice';
-import type { Seen } from './presence';
 import { longestShiftOf, type PlannedShift, shiftsOfDay } from './schedule';
 
 const MINUTE = 60_000;
@@ -88,7 +87,7 @@ export function capturePolicyFor(db: Reader, worker: Worker, dayKey: string) {
  * Whether a person has to say how long he was at work, as his plan has it: he may have gone home between two shifts. Null where
  * the plan says nothing of it. Asked when he leaves, or each change of the plan would send old days to review.
  */
-export function isDoubtedByPlan(db: Reader, workerId: string, cameAt: number, left: Seen): boolean | null {
+export function isDoubtedByPlan(db: Reader, workerId: string, cameAt: number, leftAt: number): boolean | null {
   const days = [-1, 0, 1].map((offset) => addDaysToKey(toRomaniaDateKey(cameAt), offset));
   const shifts = days.flatMap((dayKey) => shiftsOfDay(db, workerId, dayKey));
   const planned = shifts.map(hoursOf);
@@ -96,14 +95,11 @@ export function isDoubtedByPlan(db: Reader, workerId: string, cameAt: number, le
   const hours = [...planned, ...continuationsOf(db, workerId)];
   const isAfterPause = ({ startTsUtc }: Interval) => {
     const pausedAt = Math.max(...hours.filter((one) => one.startTsUtc < startTsUtc).map(({ endTsUtc }) => endTsUtc));
-    return cameAt < pausedAt && startTsUtc - pausedAt > LONGEST_UNSEEN && startTsUtc < left.at;
+    return cameAt < pausedAt && startTsUtc - pausedAt > LONGEST_UNSEEN && startTsUtc < leftAt;
   };
   if (planned.some(isAfterPause)) return true;
-  const lastSeenAt = left.isUnproven ? (left.lastSeenAt ?? 0) : left.at;
   const isWithin = ({ startsAt, endsAt }: PlannedShift) =>
-    startsAt - BEFORE_SHIFT <= cameAt &&
-    left.at <= endsAt + LATE_RELIEF &&
-    Math.min(left.at, endsAt + AFTER_SHIFT) - lastSeenAt <= LONGEST_UNSEEN;
+    startsAt - BEFORE_SHIFT <= cameAt && leftAt <= endsAt + LATE_RELIEF;
   return shifts.some(isWithin) ? false : null;
 }
 

@@ -369,11 +369,10 @@ function doubtIn(operation: AttendanceOperation): Pick<Seen, 'isUnproven' | 'las
 
 function doubtAbout(db: Reader, operation: AttendanceOperation, { workerId, came }: Telling, at: number) {
   const told = doubtIn(operation);
+  if (told.isUnproven) return told;
   // He may have forgotten the kiosk the evening before.
   const isForgotten = isByKiosk(operation) && at - came.at > LONGEST_DAY_MS;
-  const isDoubted = isDoubtedByPlan(db, workerId, came.at, { at, ...told }) ?? (told.isUnproven || isForgotten);
-  // Where somebody else has told when he left, that counts.
-  if (told.isUnproven) return { ...told, isAsPlanned: !isDoubted };
+  const isDoubted = isDoubtedByPlan(db, workerId, came.at, at) ?? isForgotten;
   return isDoubted ? { isUnproven: true, lastSeenAt: came.at } : {};
 }
 

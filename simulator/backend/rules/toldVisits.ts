@@ -88,8 +88,8 @@ export const entryOf = (db: Reader, { entryId }: Pick<Told, 'entryId'>) => db.ge
 
 /** He has left. Told of hours on which the office has decided already, the visit is one with them. */
 export function leave(db: Writer, told: Telling, departure: Seen): Told {
-  const { at, operationId, location, notes, isUnproven, isAsPlanned, lastSeenAt } = departure;
-  const visit = { ...told, left: { at, operationId, location, notes, isUnproven, isAsPlanned, lastSeenAt } };
+  const { at, operationId, location, notes, isUnproven, lastSeenAt } = departure;
+  const visit = { ...told, left: { at, operationId, location, notes, isUnproven, lastSeenAt } };
   const decided = isFree(db, told) ? decidedHoursOf(db, visit) : null;
   return tell(db, decided ? { ...visit, entryId: decided._id } : visit);
 }
@@ -293,7 +293,7 @@ function write(
   const [arrival] = arrivalsOf(stretch);
   const teller = visits.find(({ came }) => came === arrival) ?? openedBy ?? visits[0]!;
   const entry = known ?? create(db, teller, projectId, (arrival ?? teller.came).operationId!);
-  const isEndDoubtful = end?.isUnproven && !end.isAsPlanned && end.at === checkOut;
+  const isEndDoubtful = end?.isUnproven && end.at === checkOut;
   // No witness has told that he went home in between.
   const isOfTwoDays = !!end && end.at - stretch.from > longestShiftOf(db, teller);
   const isArrivalDoubtful = arrivalsOf(stretch).every(({ isUnproven }) => isUnproven);
