@@ -114,6 +114,31 @@ test.each<[order: string, stays: PlayedStay[], hours: number[][]]>([
       [300, 540],
     ],
   ],
+  [
+    'in the order of the plan, and he waits at the first for a lift once he has said that he has finished there',
+    [
+      ['aviatiei', -10, 265, 'by hand'],
+      ['aviatiei', 267, 370],
+      ['titan', 400, 545],
+    ],
+    [
+      [-10, 265],
+      [400, 545],
+    ],
+  ],
+  [
+    'the same, and he goes back to the first to work',
+    [
+      ['aviatiei', -10, 265, 'by hand'],
+      ['titan', 300, 400],
+      ['aviatiei', 430, 540],
+    ],
+    [
+      [-10, 265],
+      [300, 400],
+      [430, 540],
+    ],
+  ],
 ])('whoever has two sites in a day has the hours of both: %s', async (_, stays, hours) => {
   const { answer, shift } = store.transact((db) => {
     const vasile = db.patch('workers', workers.vasile, { attendanceMode: 'full_auto' });

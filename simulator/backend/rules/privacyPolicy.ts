@@ -143,9 +143,10 @@ function hoursOf({ assignment, dayKey, startsAt, endsAt }: PlannedShift): Planne
 }
 
 /**
- * Each site of a day is open in the hours of the others, too: he goes to them in the order that suits him. Those are a duty
- * of their own, or whoever leaves one early by hand would have finished both, and without the time before and after, in which
- * whoever lives beside one would be at work.
+ * Each site of a day is open in the hours of the others, too: he goes to them in the order that suits him. Those before its
+ * own are a duty of their own, or whoever leaves it early by hand would have finished both; those after them are not, or
+ * whoever has finished there would be at work while he waits for a lift. None has the time before and after, in which whoever
+ * lives beside a site would be at work.
  */
 function hoursElsewhereOf(shifts: readonly PlannedShift[]): PlannedHours[] {
   const own = shifts.map(hoursOf);
@@ -158,7 +159,8 @@ function hoursElsewhereOf(shifts: readonly PlannedShift[]): PlannedHours[] {
       .filter((site) => !isOpen(site))
       .map((projectId): PlannedHours => {
         const id = `${hoursOf(shift).id}:${projectId}`;
-        return { ...hoursOf(shift), id, dutyId: `duty:${id}`, projectId, startTsUtc, endTsUtc };
+        const before = own.findLast((one) => one.projectId === projectId && one.startTsUtc < startTsUtc);
+        return { ...hoursOf(shift), id, dutyId: before?.dutyId ?? `duty:${id}`, projectId, startTsUtc, endTsUtc };
       });
   });
 }

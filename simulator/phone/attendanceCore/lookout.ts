@@ -183,6 +183,7 @@ export class Lookout {
       const boundaryPhase = kind === 'boundary_roundtrip' ? 'started' : 'idle';
       const context = { automationLifecycleKind: kind, boundaryPhase, wasSeenThere: true };
       const moment = this.core.time.momentAt(decision.at);
+      this.core.configuration.clearDutyStop();
       this.core.attendance.checkIn(owner, placeOfSite(decision.site), moment, context, evidence);
     } else if (session) this.checkOut(session, decision.at, decision.lastInsideAt, evidence);
     this.core.evidence.recordDecision(owner, session, evidence.operationId!, decision, sighting);
