@@ -36,10 +36,11 @@ export function PayrollDayRow({ payrollDay, dateKey, todayKey, onPress }: RowPro
   const { copy } = useMobileCopy();
   const { leaveType, workedMinutes } = payrollDay;
   const date = dateBlock(dateKey, todayKey);
-  const title = leaveType ? describeLeave(leaveType) : copy('Zi lucrată');
+  const kind = copy(leaveType ? 'Concediu' : 'Zi lucrată');
+  const title = leaveType ? describeLeave(leaveType) : kind;
   const hours = formatHoursMinutes(minutesAsHours(workedMinutes) ?? 0);
   const badge = { label: copy(leaveType ? 'concediu' : 'neverificată'), tone: leaveType ? 'blue' : 'amber' } as const;
-  const spoken = [`${date.wd} ${date.num}`, title, hours, badge.label, copy('Contestă ziua')];
+  const spoken = [`${date.wd} ${date.num}`, kind, hours, badge.label, copy('Contestă ziua')];
   return <Row {...{ date, title, hours, badge, spoken, onPress }} />;
 }
 

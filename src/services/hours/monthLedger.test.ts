@@ -174,7 +174,7 @@ describe('suspect days', () => {
     const suspects = find([...stamps, { timestamp: Number.NaN, projectId: 'bloc' }], [serverEntry('2026-06-05', 7, 3)]);
     expect(suspects.map(({ dayKey }) => dayKey)).toEqual(['2026-06-05', '2026-06-04', '2026-06-03']);
     expect(suspects.slice(0, 2).map(({ suggestedDispute }) => suggestedDispute.prefillMessage)).toEqual([
-      expect.stringMatching(/^Pe 5 iunie am fost .* între \d\d:\d\d–\d\d:\d\d, dar pontajul arată doar 3h 0m\.$/),
+      expect.stringMatching(/^Pe 5 iunie am fost .* între \d\d:\d\d–\d\d:\d\d, dar pontajul arată doar 3h\.$/),
       expect.stringMatching(/^Pe 4 iunie .*, dar ziua nu apare pontată\.$/),
     ]);
   });

@@ -1,7 +1,6 @@
 import type { AttendanceHistoryRow } from '@/database/offlineV2';
 import type { LocationSampleStamp } from '@/database/offlineV2/store/samples/reads';
 import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
-import { formatHoursMinutes } from '@/utils/gamificationUtils';
 import { isAwaitingOffice } from '@/utils/officeDecision';
 import { finiteOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, toRomaniaDateKey } from '@/utils/romaniaDay';
@@ -147,7 +146,7 @@ function toSuspect({ dayKey, hours }: MonthLedgerDay, presence: SampleDayGroup):
   const date = formatRomaniaDay(dayKey, { day: 'numeric', month: 'long' });
   const range = `${formatWorkerTime(firstSeen)}–${formatWorkerTime(lastSeen)}`;
   const isMissing = hours <= 0;
-  const complaint = isMissing ? 'ziua nu apare pontată' : `pontajul arată doar ${formatHoursMinutes(hours)}`;
+  const complaint = isMissing ? 'ziua nu apare pontată' : `pontajul arată doar ${Number(hours.toFixed(1))}h`;
   return {
     dayKey,
     reason: isMissing ? 'no_entry_with_presence' : 'short_entry_vs_presence',
