@@ -119,7 +119,9 @@ test('a scope that cannot be written leaves no older one behind, and the caller 
   await cache.observe(owner, answer());
   storage.setItem.mockRejectedValueOnce(new Error('disk full'));
   const newer = answer({ generatedAt: now + 1, rows: [project('new')] });
+  const noted = jest.spyOn(console, 'warn').mockImplementation();
   await expect(cache.observe(owner, newer)).rejects.toThrow('disk full');
+  expect(noted).toHaveBeenCalledTimes(1);
   expect(cache.get(owner, undefined)?.projectIds).toEqual(['new']);
   expect(await keyValue.getItem(KEY)).toBeNull();
 });

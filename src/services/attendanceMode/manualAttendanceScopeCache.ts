@@ -180,6 +180,7 @@ export function createManualAttendanceScopeCache(storage: Pick<KeyValueStore, 'g
     try {
       await storage.setItem(STORAGE_KEY, text);
     } catch (error) {
+      console.warn('[ManualAttendanceScope] Could not persist the latest assignment');
       // What stands there now may be an older word of the server than the one that could not be written.
       await storage.removeItem(STORAGE_KEY).catch(() => undefined);
       throw error;

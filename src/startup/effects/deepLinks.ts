@@ -113,13 +113,14 @@ export class DeepLinkIntake {
         return;
       }
       const { path, hostname, query } = parseLink(url);
-      const { token } = resolveAuthDeepLink({ path, hostname, queryToken: query.token });
+      const { kind, token } = resolveAuthDeepLink({ path, hostname, queryToken: query.token });
       const target = targetOf(withoutSecrets(url));
       if (token) {
         recordLink(link, 'auth', { matchedRoute: target });
         this.expectMagicLink(token, source, isOvertaken);
       } else {
         recordLink(link, 'ordinary', { unmatchedRoute: target });
+        if (kind) logStartupStage('deep_link_magic_link_ignored_empty_token', { source, pathname: this.shownPath });
       }
     } catch (error) {
       console.error('[DeepLink] Error:', error);

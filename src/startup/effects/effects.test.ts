@@ -98,6 +98,15 @@ describe('a sign-in link', () => {
     expect(JSON.stringify([...kept, routeVisibilityService.getSnapshot()])).not.toContain(TOKEN);
   });
 
+  test('without its token opens nothing, and is noted for support', async () => {
+    await start();
+    goTo('/', '(tabs)', 'index');
+    openLink('kestrane://login?token=');
+    await afterwards(1_000);
+    expect(openedTokens).toEqual([]);
+    expect((await stagesSince()).map(({ stage }) => stage)).toContain('deep_link_magic_link_ignored_empty_token');
+  });
+
   test('that started the application waits for the screens', async () => {
     await start(`kestrane://invite/${TOKEN}`);
     await afterwards(5_000);

@@ -167,21 +167,23 @@ describe('a refused session', () => {
     await refreshing;
     expect(service.getConfig().mode).toBe('semi_auto');
     expect(refreshSession).not.toHaveBeenCalled();
+    expect(stages()).toContain('bootstrap_stale_token_retry');
     backend.change((db) => db.patch('workers', workers.ion, { attendanceMode: 'full_auto' }));
   });
 
   test.each([
-    [true, 'resolved'],
-    [false, 'unavailable'],
+    [true, 'resolved', 'bootstrap_session_refresh_recovered'],
+    [false, 'unavailable', 'bootstrap_http_error'],
   ])(
     'is asked for once more where the server renews it (%s); else the refresh has said what follows',
-    async (renewed, hydration) => {
+    async (renewed, hydration, noted) => {
       backend.controls.addFault({ target: BOOTSTRAP, times: 1, fault: { do: 'answer', body: {}, status: 401 } });
       refreshSession.mockResolvedValue(renewed);
       await service.initialize(workers.ion);
       expect(refreshSession).toHaveBeenCalledTimes(1);
       expect(useAuthStore.getState()).toMatchObject({ needsReLogin: false, isAuthenticated: true });
       expect(service.getConfig().runtimeConfigHydration).toBe(hydration);
+      expect(stages()).toContain(noted);
     },
   );
 });

@@ -1,7 +1,7 @@
 import { device } from '#platform/device';
 import type { HttpResponse } from '#platform/http';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { withTokenOf } from '@/services/foundation/callAs';
+import { type Renewal, withTokenOf } from '@/services/foundation/callAs';
 import { isSessionError } from '@/services/foundation/callFailure';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { generateOperationId } from '@/services/foundation/reliability/operationId';
@@ -82,7 +82,12 @@ export class ServerConfiguration {
       }
       this.fetches += 1;
       const fetch = { order: this.fetches, session, report };
-      return await withTokenOf(session, (token) => this.ask(origin, token, fetch));
+      const note = ({ refreshed, tokenChanged }: Renewal) => {
+        const metadata = { refreshed, tokenAdvanced: tokenChanged };
+        if (refreshed) report('bootstrap_session_refresh_recovered', 'info', { metadata });
+        else if (tokenChanged) report('bootstrap_stale_token_retry', 'info');
+      };
+      return await withTokenOf(session, (token) => this.ask(origin, token, fetch), isSessionError, note);
     } catch (error) {
       if (isSessionError(error)) {
         report('bootstrap_http_error', 'failure', { errorCode: 'sync_session_expired', metadata: { status: 401 } });

@@ -13,6 +13,7 @@ import { keyValue } from '#platform/keyValue';
 import { setServerAutoMockLocationGate } from '@/config/featureFlags';
 import { onBoard, publishedPolicy, sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import { useAuthStore } from '@/store/authStore';
 import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { CONSENT_KEY, captureSession } from '@/store/signedIn';
@@ -73,7 +74,10 @@ it('tells the core what has changed, and nothing else', async () => {
 
 it('tells a core again that refused it, and none that serves somebody else', async () => {
   configureJson.mockResolvedValueOnce({ configured: false, reason: 'restore_hold' } as never);
+  const noted = jest.spyOn(releaseRuntimeEvidenceService, 'append');
   expect([await office(), await office()]).toEqual([false, true]);
+  const failures = noted.mock.calls.filter(([{ event }]) => event === 'headless_site_refresh_failed');
+  expect(failures).toHaveLength(1);
   signIn({ ...WORKER, workerId: 'ion' });
   configureJson.mockClear();
   const answer = { status: 'ok', projects: { rows: [project] } };

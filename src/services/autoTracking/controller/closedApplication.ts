@@ -1,5 +1,6 @@
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
 import { isSameOwner } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
@@ -34,7 +35,12 @@ export async function followOfficeWhenClosed(
   const evaluation = evaluateNow();
   // An application that has been opened meanwhile may know more.
   const isCurrent = () => session.isCurrent() && !isCoreLookedAfter();
-  if ((await tellCore(await describeNativeRuntime(evaluation, health), isCurrent)) !== 'told') return false;
+  const answer = await tellCore(await describeNativeRuntime(evaluation, health), isCurrent);
+  if (answer === 'failed' && isCurrent()) {
+    const event = { event: 'headless_site_refresh_failed', errorMessage: 'core_not_told' };
+    releaseRuntimeEvidenceService.append(event).catch(() => undefined);
+  }
+  if (answer !== 'told') return false;
   await toldToCore.note(evaluation);
   return true;
 }
