@@ -25,11 +25,12 @@ const FORM = {
 let isSilent: boolean;
 let unanswered: number;
 let hasSigned: boolean;
+let pending: object[];
 
 const signed = (...ids: string[]) => ids.map((signIntentId) => ({ signIntentId, signedAt: null }));
 
 function answer(name: string, args: BackendArguments = {}): unknown {
-  if (name.endsWith('listWorkerSignIntentsForSession')) return [FORM];
+  if (name.endsWith('listWorkerSignIntentsForSession')) return pending;
   if (!hasSigned) return { page: [], isDone: true, continueCursor: '' };
   return (args.paginationOpts as { cursor: string | null }).cursor === 'after-b'
     ? { page: signed('b', 'c'), isDone: true, continueCursor: 'after-c' }
@@ -62,7 +63,24 @@ async function drawSignature(): Promise<void> {
 }
 
 beforeEach(() => {
-  [isSilent, unanswered, hasSigned] = [false, 0, true];
+  [isSilent, unanswered, hasSigned, pending] = [false, 0, true, [FORM]];
+});
+
+test('the document that he reads stays in front of him when the list is read again, until it is listed no more', async () => {
+  const sent = (name: string) => ({ ...FORM, signIntentId: name, formNumber: name, templateName: `Text ${name}` });
+  await showSignedIn(<DocumenteTerenScreen />);
+  await screen.findByText(FORM.templateName);
+  pending = [sent('DOC-3'), sent('DOC-2'), FORM];
+  await press('Reîncarcă');
+  await screen.findByRole('tab', { name: FORM.formNumber, selected: true });
+  screen.getByText(FORM.templateName);
+
+  pending = [sent('DOC-3'), sent('DOC-2')];
+  await press('Reîncarcă');
+  await screen.findByText('Text DOC-3');
+  pending = [sent('DOC-2'), sent('DOC-3')];
+  await press('Reîncarcă');
+  await screen.findByRole('tab', { name: 'DOC-3', selected: true });
 });
 
 test('more signed documents join the list once each, also after a page that got no answer', async () => {

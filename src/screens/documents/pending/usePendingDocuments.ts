@@ -63,6 +63,10 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
   const failure = isUnread ? CHANGED_DOCUMENT : undefined;
   const loadError = error === undefined ? failure : pendingListError(error);
   const intents = listed ?? NONE;
+  const selected =
+    intents.find((intent) => intent.signIntentId === selectedId) ?? selectDocumentTarget(intents, target);
+  // What stands in front of him stays there when the list changes, though he has pressed no tab.
+  if (selected && selected.signIntentId !== selectedId) select(selected.signIntentId);
   const { answer: evidence = null } = useRead(
     intents.length > 0 ? question : null,
     getMobileAgentRelease1VerifiedEvidence,
@@ -75,7 +79,7 @@ export function usePendingDocuments(signIntentId: string | undefined, submission
     evidence,
     loadError,
     state: readStateOf({ answer: isBusy ? undefined : listed, error: isBusy ? undefined : loadError }),
-    selected: intents.find((intent) => intent.signIntentId === selectedId) ?? selectDocumentTarget(intents, target),
+    selected,
     confirmed: accepted && fitsTarget(accepted, target) ? accepted : undefined,
     hasTarget: Boolean(signIntentId || submissionId),
     load: () => run(refresh),
