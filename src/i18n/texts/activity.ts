@@ -18,7 +18,7 @@ export const activityTexts = {
   'În vehicul': 'In a vehicle',
   Necunoscut: 'Unknown',
   'Calibrarea e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.':
-    'Calibration is a tool for the technical team — there is nothing for you to do here.',
+    'Calibration is a tool for the technical team. There is nothing for you to do here.',
   'Calibrare ML': 'ML calibration',
   'Colectare date pentru antrenare model': 'Data collection for model training',
   'Antrenarea modelului necesită o autorizare separată. Pontajul și recunoașterea activității în program rămân disponibile.':
@@ -66,7 +66,7 @@ export const activityTexts = {
   'Mostrele nu au putut fi șterse. Încearcă din nou.': 'The samples could not be deleted. Try again.',
   'Înregistrările de activitate sunt o unealtă pentru echipa tehnică.':
     'Activity recordings are a tool for the technical team.',
-  'Se încarcă înregistrările...': 'Loading the recordings...',
+  'Se încarcă înregistrările...': 'Loading the recordings…',
   'Înregistrări activitate': 'Activity recordings',
   'Nu există înregistrări': 'No recordings',
   'Înregistrările nu pot fi citite acum.': 'The recordings cannot be read right now.',

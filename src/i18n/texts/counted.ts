@@ -131,8 +131,8 @@ export const countedTexts: readonly CountedText[] = [
       many: 'Ai {{count}} de pontaje critice nesincronizate. Reautentificarea este obligatorie.',
     },
     {
-      one: 'You have {{count}} unsent attendance record that matters. You have to sign in again.',
-      other: 'You have {{count}} unsent attendance records that matter. You have to sign in again.',
+      one: 'You have {{count}} unsynced attendance record that matters. You have to sign in again.',
+      other: 'You have {{count}} unsynced attendance records that matter. You have to sign in again.',
     },
   ),
   counted(

@@ -12,14 +12,14 @@ export const dailyLogTexts = {
 
   'Nu am putut actualiza toate notele. Încearcă din nou.': 'Some notes could not be updated. Try again.',
   'Notează ziua de azi': "Write today's note",
-  'Ce ai lucrat, vremea, probleme — pe scurt': 'Your work, the weather, problems — in short',
+  'Ce ai lucrat, vremea, probleme — pe scurt': 'Your work, the weather and problems, in short',
   'Conectează-te pentru a verifica locațiile atribuite. Notele salvate rămân pe telefon.':
     'Connect to check your assigned locations. Saved notes stay on your phone.',
   'Îți căutăm jurnalul…': 'Looking for your log…',
   'Eroare la încărcare': 'Loading failed',
   'Nicio înregistrare încă': 'No entries yet',
   'Notează ce ai lucrat azi — rămâne salvat, chiar și fără internet.':
-    'Write down what you did today — it stays saved, even without internet.',
+    'Write down what you did today. It stays saved, even without internet.',
   'Note mai vechi': 'Older notes',
 
   AZI: 'TODAY',

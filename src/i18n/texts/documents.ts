@@ -23,7 +23,7 @@ export const documentTexts = {
   'PDF-ul original și textul de mai sus sunt păstrate împreună cu semnătura ta.':
     'The original PDF and the text above are kept with your signature.',
   'Se verifică dovada de poziție…': 'Checking location evidence…',
-  'Poziție simulată detectată — va necesita verificare': 'Simulated location detected — it will need a review',
+  'Poziție simulată detectată — va necesita verificare': 'Simulated location detected. It will need a review',
   'Poziția nu este disponibilă; semnarea păstrează sincer această stare':
     'Location is unavailable; the signature records this as it is',
   ', precizie aproximativă {{meters}} m': ', approximate accuracy {{meters}} m',

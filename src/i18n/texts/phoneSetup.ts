@@ -72,24 +72,24 @@ export const phoneSetupTexts = {
   'Am înțeles, începe': 'Got it, get started',
 
   'Ca să-ți confirmăm prezența și să prindem greșeli de pontaj — să-ți plătim corect orele':
-    'To confirm that you were there and catch attendance mistakes — so that your hours are paid correctly',
+    'To confirm that you were there and catch attendance mistakes, so that your hours are paid correctly',
   'Locație în fundal': 'Background location',
   'Te pontăm singuri când ajungi și când pleci — ca să nu uiți și să nu pierzi ore':
-    'We check you in when you arrive and out when you leave — so that you never forget and lose no hours',
+    'We check you in when you arrive and out when you leave, so that you never forget and lose no hours',
   'Ca să recunoaștem corect locul tău de muncă și să nu te pontăm greșit la locația vecină':
     'To recognise your workplace correctly and not check you in at the one next to it',
   'Pornește serviciile de localizare pentru verificarea locului de muncă în aplicație.':
     'Turn on location services so that the app can check your workplace.',
   'Recunoaștere activitate': 'Activity recognition',
   'Ca să recunoaștem dacă telefonul e la tine sau uitat undeva — așa pontajul tău rămâne corect, iar dacă l-ai uitat, închidem tura cum trebuie':
-    'To recognise whether your phone is with you or forgotten somewhere — this keeps your attendance correct, and a forgotten shift is closed properly',
+    'To recognise whether your phone is with you or forgotten somewhere. This keeps your attendance correct, and a forgotten shift is closed properly',
   'Avem nevoie de senzori ca să știm că telefonul e la tine, nu uitat — pentru un pontaj corect.':
-    'We need the sensors to know that your phone is with you and not forgotten — for correct attendance.',
+    'We need the sensors to know that your phone is with you and not forgotten, for correct attendance.',
   'Ca tura să ți se închidă la fix ora corectă, chiar dacă telefonul doarme în buzunar — să nu pierzi minute muncite':
-    'To close your shift at exactly the right time, even if the phone sleeps in your pocket — so that you lose no minutes worked',
+    'To close your shift at exactly the right time, even if the phone sleeps in your pocket, so that you lose no minutes worked',
   'Funcționare fără restricții de baterie': 'No battery restrictions',
   'Ca telefonul să nu adoarmă pontajul cât e în buzunar — consumul rămâne mic, pontajul rămâne corect':
-    'So that the phone does not put attendance to sleep in your pocket — it uses little battery and stays correct',
+    'So that the phone does not put attendance to sleep in your pocket. It uses little battery and stays correct',
   'Păstrează permisiunile și după o perioadă lungă în care nu deschizi aplicația.':
     'Keeps the permissions even after a long time without opening the app.',
   Cameră: 'Camera',

@@ -43,15 +43,14 @@ export const profileTexts = {
   'Hărți offline': 'Offline maps',
   zonă: 'area',
   zone: 'areas',
-  'Le pregătesc în fundal — revino în câteva secunde.':
-    'Preparing them in the background — come back in a few seconds.',
+  'Le pregătesc în fundal — revino în câteva secunde.': 'Preparing them in the background. Come back in a few seconds.',
   'Le descarc doar pe WiFi, ca să nu-ți consum datele mobile.': 'They download on WiFi only, to save your mobile data.',
   'Aștept să fie bateria peste 30% sau telefonul la încărcat.':
     'Waiting for more than 30% battery or for the phone to be charging.',
   'Nu ești conectat la internet acum.': 'You are not connected to the internet right now.',
   'Le descarc data viitoare când ești pe WiFi.': 'They download the next time you are on WiFi.',
   'Am descărcat harta pentru zonele tale — merge și fără internet.':
-    'The map for your areas is downloaded — it also works offline.',
+    'The map for your areas is downloaded. It also works offline.',
   'Hărțile pentru zonele tale sunt la zi.': 'The maps for your areas are up to date.',
   Permisiuni: 'Permissions',
 

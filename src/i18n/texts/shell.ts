@@ -4,7 +4,7 @@ export const shellTexts = {
 
   'Ecran intern': 'Internal screen',
   'Acesta e o unealtă pentru echipa tehnică — nu ai nimic de făcut aici.':
-    'This is a tool for the technical team — there is nothing for you to do here.',
+    'This is a tool for the technical team. There is nothing for you to do here.',
 
   'Pagina nu există': 'This page does not exist',
   'Linkul nu duce la nicio pagină din aplicație. Verifică-l sau cere altul.':
