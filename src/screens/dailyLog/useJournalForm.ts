@@ -12,7 +12,7 @@ import {
   journalDraftCreateInput,
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
-import { NOWHERE } from '@/services/foundation/drafts/meant';
+import { hasChosenSite, NOWHERE } from '@/services/foundation/drafts/meant';
 import { isRead } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import type { DailyLogState } from './useDailyLog';
@@ -35,7 +35,8 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<Partial<JournalDraft>>(meant, todaysSite, editor);
+  const chosenSite = !meant && value && hasChosenSite(value) ? value.projectId : null;
+  const place = useEntryPlace<Partial<JournalDraft>>(meant, chosenSite ?? todaysSite, editor);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();

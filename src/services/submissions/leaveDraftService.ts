@@ -70,6 +70,7 @@ export const leaveDraftService = createDraftStore<SessionOwner, LeaveDraft>({
   empty: emptyLeaveDraft,
   checked: validated,
   idOf: ({ operationId }) => operationId,
-  hasContent: ({ phase, type, startDate, endDate, notes }) =>
-    phase === 'submitting' || type !== 'CO' || [startDate, endDate, notes].some((text) => text !== ''),
+  hasContent: ({ phase, startDate, endDate, notes }) =>
+    phase === 'submitting' || [startDate, endDate, notes].some((text) => text !== ''),
+  choicesOf: ({ type }) => ({ type }),
 });

@@ -1,5 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
+import { hasChosenSite } from '@/services/foundation/drafts/meant';
 import type { EntryDraft } from '@/services/foundation/drafts/openEntry';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
@@ -80,20 +81,21 @@ function requireDraft(value: unknown): JournalDraft {
   return value;
 }
 
-/** What was only chosen counts, too. */
-export const hasJournalDraftEdits = (draft: JournalDraft): boolean =>
-  draft.projectId !== draft.initialProjectId ||
-  draft.weather !== 'sunny' ||
-  [draft.temperature, draft.notes, draft.workDescription, draft.issues].some((text) => text !== '');
-
 export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>({
   code: 'journal_draft',
   keyOf: journalDraftStorageKey,
   empty: emptyJournalDraft,
   checked: requireDraft,
   idOf: ({ revision }) => revision,
-  hasContent: (draft) => draft.submission !== null || hasJournalDraftEdits(draft),
+  hasContent: ({ submission, temperature, notes, workDescription, issues }) =>
+    submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
+  choicesOf: ({ weather, ...draft }) => ({
+    weather,
+    ...(hasChosenSite(draft) && { projectId: draft.projectId, initialProjectId: draft.initialProjectId }),
+  }),
 });
+
+export const hasJournalDraftEdits = (draft: JournalDraft) => journalDraftService.isBegun(draft, emptyJournalDraft());
 
 /** Undefined when none was typed, null for what is no temperature of a working day. */
 export function parseJournalTemperature(typed: string): number | null | undefined {

@@ -21,8 +21,13 @@ export interface DraftKind<Scope, Draft> {
   checked(value: unknown, scope: Scope): Draft;
   /** Names exactly what was sent: a draft with another id has been written since. */
   idOf(draft: Draft): string | undefined;
-  /** Whether it says anything: what can only be chosen may be left from a glance. What is sent as of now has none. */
+  /**
+   * Whether its worker has written anything: only that fixes its day, site and task, and stands against a refused entry. What
+   * is sent as of now has none.
+   */
   hasContent?(draft: Draft): boolean;
+  /** What he can choose before he writes. It is chosen when he comes back. */
+  choicesOf?(draft: Draft): object;
 }
 
 export type DraftStore<Scope, Draft extends object> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
@@ -46,11 +51,19 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     return left(scope, kind.checked(asNow(stored, kind.empty(scope)), scope));
   }
 
-  /** As its worker finds it again. */
-  const left = (scope: Scope, draft: Draft): Draft => (kind.hasContent?.(draft) === false ? kind.empty(scope) : draft);
-
-  /** What it is about, once something was entered. */
+  /** What it is about, once something was written. */
   const meant = (draft: Draft): Meant | undefined => meantOf(draft, kind.hasContent?.(draft) ?? false);
+
+  /** As its worker finds it again. Of a refused entry that he has emptied nothing is left. */
+  function left(scope: Scope, draft: Draft): Draft {
+    if (kind.hasContent?.(draft) !== false) return draft;
+    return { ...kind.empty(scope), ...(!meant(draft)?.corrects && kind.choicesOf?.(draft)) };
+  }
+
+  /** Whether he has written or chosen anything. */
+  const isBegun = (draft: Draft, empty: Draft): boolean =>
+    kind.hasContent?.(draft) !== false ||
+    JSON.stringify(kind.choicesOf?.(draft)) !== JSON.stringify(kind.choicesOf?.(empty));
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
@@ -67,6 +80,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     ...kind,
     change,
     left,
+    isBegun,
     meantOf: meant,
 
     /** After each edit. `here` is what the worker sees as its site and task. */

@@ -39,6 +39,9 @@ export const placeOf = ({ projectId, taskId, relatedTaskId }: SiteForm): Place =
   taskId: taskId ?? relatedTaskId ?? null,
 });
 
+/** Another site than the one with which it was begun, which a journal entry knows. */
+export const hasChosenSite = ({ projectId, initialProjectId = projectId }: SiteForm) => projectId !== initialProjectId;
+
 /** The place as that form has it. */
 export const placeIn = (draft: SiteForm, { projectId, taskId }: Place): Partial<SiteForm> => ({
   projectId,

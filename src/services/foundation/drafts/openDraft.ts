@@ -38,7 +38,7 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   /** What cannot be read yet may be. */
   get isBegun(): boolean {
-    return !this.value || this.drafts.hasContent?.(this.value) !== false;
+    return !this.value || this.drafts.isBegun(this.value, this.drafts.empty(this.ownScope()));
   }
 
   get isUnsaved(): boolean {

@@ -1,7 +1,17 @@
 import { crypto } from '#platform/crypto';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { type OfficeTime, officeTime } from '@/utils/time';
-import { begunWith, handedIn, type Meant, type Place, placeIn, placeOf, type SiteForm, withMeant } from './meant';
+import {
+  begunWith,
+  handedIn,
+  hasChosenSite,
+  type Meant,
+  type Place,
+  placeIn,
+  placeOf,
+  type SiteForm,
+  withMeant,
+} from './meant';
 import { changes, OpenDraft } from './openDraft';
 
 /** A form that is handed in about a site. */
@@ -17,9 +27,10 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
     if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
     const meant = this.drafts.meantOf(held);
     // Before the phone knew his sites he saw none.
-    const begun = meant?.projectId
-      ? held
-      : begunWith(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
+    const begun =
+      meant?.projectId || hasChosenSite(held)
+        ? held
+        : begunWith(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
     const { projectId = begun.projectId } = patch;
     // The task is one of the site that he leaves.
     const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });

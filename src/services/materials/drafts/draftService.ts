@@ -108,6 +108,7 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     idOf: ({ submission }) => submission?.operationId,
     hasContent: ({ submission, materialName, quantity, notes = '' }: Draft & { notes?: string }) =>
       !!submission || [materialName, quantity, notes].some((text) => text.trim() !== ''),
+    choicesOf: ({ unit, urgency }: Draft & { urgency?: string }) => ({ unit, urgency }),
   });
 
   return {
