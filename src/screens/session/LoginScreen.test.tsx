@@ -41,7 +41,11 @@ test('a dismissed worker reads that his account is off, not that he can sign in 
 
 test('whoever comes with a session, also at a start, can go on with it or sign in to another account', async () => {
   useAuthStore.setState({ ...ana, isAuthenticated: false, isLoading: true, user: null, workerId: null });
-  const login = async () => useAuthStore.setState({ ...ana, sessionGeneration: 2 });
+  let answer = () => {};
+  const login = async () => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    useAuthStore.setState({ ...ana, sessionGeneration: 2 });
+  };
   render(<LoginScreen />, { wrapper: Phone });
   act(() => useAuthStore.setState({ ...ana, login }));
   act(() => useAuthStore.setState({ sessionToken: 'renewed' }));
@@ -51,5 +55,7 @@ test('whoever comes with a session, also at a start, can go on with it or sign i
   fireEvent.changeText(screen.getByTestId('email-input'), 'ana@firma.ro');
   fireEvent.changeText(screen.getByTestId('password-input'), 'parola');
   fireEvent.press(screen.getByTestId('login-btn'));
+  expect(screen.getByRole('button', { name: 'Conectare', busy: true })).not.toHaveTextContent('Conectare');
+  answer();
   await waitFor(() => expect(mockReplace).toHaveBeenCalledWith('/'));
 });

@@ -153,9 +153,10 @@ export function LoginScreen() {
             </FontScaleText>
           )}
           <Button
+            accessibilityLabel={copy('Conectare')}
             icon="log-in-outline"
             isBusy={isBusy}
-            label={copy('Conectare')}
+            label={isBusy ? '' : copy('Conectare')}
             onPress={handleLogin}
             testID="login-btn"
           />

@@ -220,9 +220,10 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         <View style={styles.group}>
           <Button
             size="lg"
+            accessibilityLabel={copy('Am primit')}
             isBusy={isBusy}
             isDisabled={!hasReadToEnd || !!missing}
-            label={copy('Am primit')}
+            label={isBusy ? '' : copy('Am primit')}
             onPress={() => run(send)}
             testID="firm-notice-acknowledge"
           />

@@ -86,7 +86,7 @@ export function PermissionGroupRow({
           accessibilityLabel={`${action}: ${title}`}
           isBusy={isRequesting}
           isDisabled={isBusy}
-          label={action}
+          label={isRequesting ? '' : action}
           onPress={onRequest}
         />
       )}

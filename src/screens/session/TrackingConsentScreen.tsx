@@ -149,9 +149,10 @@ function TrackingConsentScreenContent({ onAnswer }: { onAnswer: () => void }) {
         />
         <Button
           size="lg"
+          accessibilityLabel={copy('Pornește Orvanta')}
           icon="time-outline"
           isBusy={isBusy}
-          label={copy('Pornește Orvanta')}
+          label={isBusy ? '' : copy('Pornește Orvanta')}
           onPress={() => accept({ hasRead })}
           testID="consent-accept-btn"
         />
