@@ -271,6 +271,17 @@ describe('site deliveries', () => {
   });
 
   const quantity = () => screen.getByLabelText('Cantitate primită Nisip');
+
+  test('a delivery tells on its card and in its form how much is left as the field writes it', async () => {
+    const lines = [{ ...order('Nord').lines[0]!, unit: 'kg', quantityOrdered: 1500 }];
+    loadDeliveries.mockResolvedValue({ ...deliveries, orders: [{ ...order('Nord'), lines }] });
+    screen.rerender(section(1));
+    await sees('1500 kg');
+    await open('Nord');
+    expect(quantity()).toHaveProp('value', '1500');
+    for (const text of ['Nisip · mai vin 1500 kg', 'Se confirmă 1500 kg.']) screen.getByText(text);
+  });
+
   /** The receipt reaches the server, which is then heard to say this. */
   const fails = (failure: Error) =>
     receiveOrderAtGate.mockImplementationOnce((_, receipt) => {

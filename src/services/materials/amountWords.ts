@@ -10,10 +10,13 @@ const PLURALS = new Map([
   ['bucată', 'bucăți'],
 ]);
 
-/** "1 sac", "2,5 saci", "20 de saci". Units are the catalogue's own words, Romanian in every language. */
-export function amountWords(amount: number, unit: string): string {
+/**
+ * "1 sac", "2,5 saci", "20 de saci". Units are the catalogue's own words, Romanian in every language. Beside a field the
+ * number is given as that writes it.
+ */
+export function amountWords(amount: number, unit: string, written?: string): string {
   const rounded = Math.round(amount * 1000) / 1000;
-  const number = formatNumber(rounded, { maximumFractionDigits: 3 }, 'ro-RO');
+  const number = written ?? formatNumber(rounded, { maximumFractionDigits: 3 }, 'ro-RO');
   const forms = [...PLURALS].find((pair) => pair.includes(unit));
   if (!forms) return `${number} ${unit}`.trim();
   const [singular, plural] = forms;

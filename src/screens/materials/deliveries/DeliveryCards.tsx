@@ -7,8 +7,7 @@ import { materialSheetStyles as styles } from '@/components/materials/materialSh
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { amountWords } from '@/services/materials/amountWords';
-import { orderLines, toMilli, transferLines } from '@/services/materials/deliveries/receiptLines';
+import { milliWords, orderLines, toMilli, transferLines } from '@/services/materials/deliveries/receiptLines';
 import type {
   SiteDeliveredRequest,
   SitePurchaseOrder,
@@ -37,6 +36,7 @@ interface DeliveryCardProps {
 }
 
 function DeliveryCard({ icon, title, facts, lines, children }: DeliveryCardProps) {
+  const { locale } = useMobileCopy();
   const told = facts.filter(Boolean).join(' · ');
   return (
     <View style={fieldLayout.card}>
@@ -48,7 +48,7 @@ function DeliveryCard({ icon, title, facts, lines, children }: DeliveryCardProps
       {lines.map(({ id, materialName, unit, milli }) => (
         <View key={id} style={layout.row}>
           <FontScaleText style={[type.body, layout.grow]}>{materialName}</FontScaleText>
-          <FontScaleText style={type.strong}>{amountWords(milli / 1000, unit)}</FontScaleText>
+          <FontScaleText style={type.strong}>{milliWords(milli, unit, locale)}</FontScaleText>
         </View>
       ))}
       {children}

@@ -9,11 +9,11 @@ import { WorkerSheet } from '@/components/WorkerSheet';
 import { useIsNarrow } from '@/hooks/useIsNarrow';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
-import { amountWords } from '@/services/materials/amountWords';
 import {
   enteredMilli,
   entryProblem,
   isUnexplained,
+  milliWords,
   type ReceiptLine,
 } from '@/services/materials/deliveries/receiptLines';
 import { LONGEST_DELIVERY_NOTE_NUMBER, LONGEST_NOTE } from '@/services/materials/deliveries/receipts';
@@ -106,7 +106,7 @@ interface LineFieldProps {
 }
 
 function LineField({ line, left, isOrder, state }: LineFieldProps) {
-  const { copy } = useMobileCopy();
+  const { copy, locale } = useMobileCopy();
   const isNarrow = useIsNarrow(40);
   const { id, materialName: name, unit, leftMilli } = line;
   const { isUnderWay } = state;
@@ -114,7 +114,7 @@ function LineField({ line, left, isOrder, state }: LineFieldProps) {
   const entry = entries[id];
   const leftBefore = linesBefore?.find((one) => one.id === id)?.leftMilli ?? leftMilli;
   const problem = entryProblem(entry);
-  const amount = (milli: number) => ({ amount: amountWords(milli / 1000, unit) });
+  const amount = (milli: number) => ({ amount: milliWords(milli, unit, locale) });
   return (
     <View style={styles.group}>
       <View style={isNarrow ? styles.group : layout.row}>

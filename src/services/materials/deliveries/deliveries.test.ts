@@ -1,4 +1,4 @@
-import { canReceive, entriesToStartWith, orderLines } from './receiptLines';
+import { canReceive, entriesToStartWith, milliWords, orderLines } from './receiptLines';
 import { gateReceipt, gateReceiptAccepted, gateReceiptErrorText, isOutdated, receiveErrorText } from './receipts';
 import type { SitePurchaseOrder } from './siteDeliveries';
 
@@ -28,6 +28,15 @@ test('what is left of an order can be received as it was filled in, although 5.3
       { itemId: 'plasă', quantityReceived: 2 },
     ],
   });
+});
+
+test.each([
+  [1_500_000, 'kg', '1500 kg', '1500 kg'],
+  [1_500, 'sac', '1,5 saci', '1.5 saci'],
+  [1_000, 'sac', '1 sac', '1 sac'],
+  [20_000, 'sac', '20 de saci', '20 de saci'],
+])('%s thousandths of a "%s" read "%s", and in English "%s"', (milli, unit, romanian, english) => {
+  expect(['ro-RO', 'en-GB'].map((locale) => milliWords(milli, unit, locale))).toEqual([romanian, english]);
 });
 
 test.each([

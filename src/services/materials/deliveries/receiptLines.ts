@@ -1,4 +1,5 @@
 import { formatQuantityMilli, parseQuantityMilli } from '@/utils/quantity';
+import { amountWords } from '../amountWords';
 import type { SitePurchaseOrder, SiteTransfer } from './siteDeliveries';
 
 /** One material that a delivery brings, in thousandths of its unit: nothing is reckoned with fractions. */
@@ -25,6 +26,10 @@ export const toMilli = (quantity: number) => Math.round(quantity * 1000);
 
 /** As people write it, with a point where the screen is English. */
 export const milliText = (milli: number, locale: string) => formatQuantityMilli(milli, locale === 'en-GB' ? '.' : ',');
+
+/** Whoever copies what he reads into the field must not book 1.5 for "1.500". */
+export const milliWords = (milli: number, unit: string, locale: string) =>
+  amountWords(milli / 1000, unit, milliText(milli, locale));
 
 export const transferLines = ({ lines }: SiteTransfer): ReceiptLine[] =>
   lines.map(({ lineId, quantityRemainingMilli, ...goods }) => ({
