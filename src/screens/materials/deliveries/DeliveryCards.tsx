@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
+import Svg, { Circle, Path } from 'react-native-svg';
 import { Button } from '@/components/Button';
 import { fieldLayout } from '@/components/fieldWork/pieces';
-import { Icon, type IconName } from '@/components/Icon';
+import { decorative, Icon, type IconName } from '@/components/Icon';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -26,8 +27,28 @@ interface GoodsLine {
   milli: number;
 }
 
+const ICON = { size: 22, color: INK_SURFACES.textMuted };
+
+/** The icon font has none. */
+const Truck = () => (
+  <Svg
+    {...decorative}
+    width={ICON.size}
+    height={ICON.size}
+    viewBox="0 0 24 24"
+    fill="none"
+    stroke={ICON.color}
+    strokeWidth={1.5}
+    strokeLinejoin="round"
+  >
+    <Path d="M4.5 17H2V6h12v11H9.5M14 10h4l4 4v3h-1.5M15.5 17H14" />
+    <Circle cx={7} cy={17} r={2.5} />
+    <Circle cx={18} cy={17} r={2.5} />
+  </Svg>
+);
+
 interface DeliveryCardProps {
-  icon: IconName;
+  icon: IconName | 'truck';
   title: string;
   facts: readonly (string | false | undefined)[];
   lines: readonly GoodsLine[];
@@ -41,7 +62,7 @@ function DeliveryCard({ icon, title, facts, lines, children }: DeliveryCardProps
   return (
     <View style={fieldLayout.card}>
       <View style={layout.row}>
-        <Icon name={icon} size={22} color={INK_SURFACES.textMuted} />
+        {icon === 'truck' ? <Truck /> : <Icon name={icon} {...ICON} />}
         <FontScaleText style={[type.strong, layout.grow]}>{title}</FontScaleText>
       </View>
       {!!told && <FontScaleText style={type.small}>{told}</FontScaleText>}
@@ -61,7 +82,7 @@ export function TransferCard({ transfer, onReceive }: { transfer: SiteTransfer; 
   const { projectName, sourceName, state, sentByMe } = transfer;
   return (
     <DeliveryCard
-      icon="cube-outline"
+      icon="truck"
       title={copy('Vine spre {{site}}', { site: projectName || copy('șantier') })}
       facts={[
         copy('De la {{source}}', { source: sourceName || copy('depozit') }),
