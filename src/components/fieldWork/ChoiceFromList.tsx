@@ -31,13 +31,14 @@ export interface ChoicesProps<Value> {
 export const MOST_CHIPS = 12;
 
 interface ChoiceFromListProps<Value> extends ChoicesProps<Value> {
+  /** What is chosen, where it is a thing. */
   icon?: IconName;
   /** Below the choices. */
   note?: string | false;
 }
 
 /** For more choices than anybody reads through: a form draws only the chosen one, and the others stand in a list behind it. */
-export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }: ChoiceFromListProps<Value>) {
+export function ChoiceFromList<Value>({ icon, note, ...choice }: ChoiceFromListProps<Value>) {
   const { copy } = useMobileCopy();
   const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const [isOpen, setOpen] = useState(false);
@@ -61,7 +62,7 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }
         accessibilityLabel={prompt}
         accessibilityValue={{ text: chosenText }}
         aria-expanded={isOpen}
-        icon={icon}
+        icon={icon ?? 'list-outline'}
         iconAfter="chevron-down"
         isDisabled={isDisabled}
         label={chosenText ?? prompt}
@@ -79,6 +80,7 @@ export function ChoiceFromList<Value>({ icon = 'list-outline', note, ...choice }
             <View style={styles.row}>
               <ChoiceRow
                 accessibilityLabel={item.accessibilityLabel}
+                icon={icon}
                 isChosen={item.value === chosen}
                 kind="radio"
                 label={item.text}
