@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { AuroraRule } from '@/components/Aurora';
 import { look } from '@/components/hours/look';
 import { LiquidPressable } from '@/components/LiquidPressable';
 import { IconBadge } from '@/components/list/ListRow';
@@ -25,6 +26,7 @@ export const HomeQuickAccess = memo(({ projectsCount, tasksCount, onNavigate }: 
   ] as const;
   return (
     <View style={styles.tiles}>
+      <AuroraRule />
       {tiles.map(({ title, icon, count, route }) => (
         <LiquidPressable
           key={route}

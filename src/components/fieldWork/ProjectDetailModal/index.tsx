@@ -10,9 +10,11 @@ import type { Coordinates } from '@/services/sites/projectPlace';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
 import { GN_ACCENTS } from '@/theme/ink';
+import { AuroraRule } from '../../Aurora';
 import { Button } from '../../Button';
 import { Heading } from '../../Heading';
 import { Icon } from '../../Icon';
+import { InkGlow } from '../../InkGlow';
 import { Modal } from '../../Modal';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
@@ -59,6 +61,9 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
   return (
     <Modal dark isOpen={isOpen} onClose={onClose} size="full" title={title}>
       <View style={styles.body}>
+        <View pointerEvents="none" style={styles.glow}>
+          <InkGlow color={GN_ACCENTS.steel} intensity={0.1} />
+        </View>
         <View style={styles.section}>
           <View style={layout.row}>
             <Icon name="location-outline" size={22} color={GN_ACCENTS.steel} />
@@ -80,6 +85,7 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
             />
           )}
         </View>
+        <AuroraRule />
         <View style={styles.section}>
           <Heading text={copy('Tura ta aici')} />
           <FactRow
@@ -116,4 +122,9 @@ export function ProjectDetailModal({ isOpen, onClose, project, siteContext }: Pr
   );
 }
 
-const styles = StyleSheet.create({ body: { gap: 28, paddingVertical: 12 }, section: { gap: 14 } });
+const styles = StyleSheet.create({
+  body: { gap: 28, paddingVertical: 12 },
+  /** To the edges of the sheet. */
+  glow: { position: 'absolute', top: -8, left: -20, right: -20, height: 260 },
+  section: { gap: 14 },
+});
