@@ -23,7 +23,7 @@ export interface ChoicesProps<Value> {
   chosen: Value;
   onChoose(value: Value): void;
   isDisabled?: boolean;
-  /** They scroll sideways. */
+  /** They scroll sideways, and the chosen one has the colour of a main action. */
   isOneRow?: boolean;
 }
 

@@ -132,7 +132,7 @@ export function Choices<Value>(choice: ChoicesProps<Value>) {
         onPress={() => onChoose(value)}
         style={({ pressed }) => [
           chip,
-          value === chosen && (isWarning ? styles.warningChip : selectedChip),
+          value === chosen && (isWarning ? styles.warningChip : isOneRow ? styles.mainChip : selectedChip),
           pressed && layout.pressed,
         ]}
       >
@@ -163,6 +163,7 @@ const styles = StyleSheet.create({
   head: { flexWrap: 'wrap', rowGap: 6 },
   title: { flexGrow: 1 },
   oneRow: { gap: 8 },
+  mainChip: { borderColor: GN_ACCENTS.lime },
   line: { flexDirection: 'row', gap: 10 },
   lineText: { ...type.body, fontSize: 15, lineHeight: 21 },
   banner: { gap: 4, padding: 14, borderRadius: RADII.badge, backgroundColor: INK_SURFACES.surfaceRaised },

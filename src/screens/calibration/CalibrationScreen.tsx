@@ -36,8 +36,7 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
   const offered = <Key extends string>(labels: Record<Key, string>) =>
     (Object.keys(labels) as Key[]).map((value) => ({ value, text: copy(labels[value]) }));
   return (
-    <ToolPage testID="calibration-screen">
-      <ListTitle subtitle={subtitle} title={copy('Calibrare ML')} />
+    <ToolPage head={<ListTitle subtitle={subtitle} title={copy('Calibrare ML')} />} testID="calibration-screen">
       <Choices chosen={mode} isDisabled={isRecording} onChoose={calibration.setMode} options={offered(MODES)} />
       <Choices
         chosen={placement}
@@ -45,7 +44,7 @@ function CalibrationScreenContent({ workerId, companyId }: SessionOwner) {
         isOneRow
         label={copy('Poziție telefon')}
         onChoose={calibration.setPlacement}
-        options={offered(PLACEMENTS).map((placement) => ({ ...placement, isWarning: true }))}
+        options={offered(PLACEMENTS)}
       />
       {mode === 'record' ? (
         <>

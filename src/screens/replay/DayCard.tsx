@@ -5,7 +5,6 @@ import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES } from '@/theme/ink';
-import { formatNumber } from '@/utils/formatters';
 import { formatRomaniaDay } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
 import { look } from './look';
@@ -18,8 +17,8 @@ export function DayCard({ item, index, onPress }: { item: ReplayDay; index: numb
   const { scale, ...pressing } = usePressScale(0.98, PRESS, PRESS);
   const { totalSamples, duration, totalSteps, totalDistance, floorsClimbed } = item.stats;
   const figures: [IconName, string][] = [
-    ['footsteps-outline', formatNumber(totalSteps)],
-    ['location-outline', `${formatNumber(totalDistance)}m`],
+    ['footsteps-outline', totalSteps.toLocaleString()],
+    ['location-outline', `${totalDistance.toLocaleString()}m`],
     ['trending-up-outline', `${floorsClimbed} ${copy('etaje')}`],
   ];
   return (

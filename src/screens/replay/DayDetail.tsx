@@ -6,7 +6,6 @@ import { FontScaleText } from '@/components/text';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
-import { formatNumber } from '@/utils/formatters';
 import { formatRomaniaDay, formatWorkerTime } from '@/utils/workerDate';
 import { Appearing } from './Appearing';
 import { GpsTrailMap } from './GpsTrailMap';
@@ -42,8 +41,8 @@ function Figures({ day: { stats } }: { day: ReplayDay }) {
   const { copy } = useMobileCopy();
   const figures: [IconName, string, string][] = [
     ['time-outline', formatDuration(stats.duration), copy('DURATA')],
-    ['footsteps-outline', formatNumber(stats.totalSteps), copy('PAȘI')],
-    ['location-outline', `${formatNumber(stats.totalDistance)}m`, copy('DISTANȚĂ')],
+    ['footsteps-outline', stats.totalSteps.toLocaleString(), copy('PAȘI')],
+    ['location-outline', `${stats.totalDistance.toLocaleString()}m`, copy('DISTANȚĂ')],
     ['trending-up-outline', String(stats.floorsClimbed), copy('ETAJE')],
   ];
   return (

@@ -18,17 +18,20 @@ export function TabPage(page: PageProps) {
 
 interface ToolPageProps {
   testID: string;
+  /** Stands still above the column. */
+  head?: ReactNode;
   refreshControl?: ReactElement<RefreshControlProps>;
   children: ReactNode;
 }
 
 /** A hidden tab's column, which scrolls between the banners and the tab bar. */
-export function ToolPage({ testID, refreshControl, children }: ToolPageProps) {
+export function ToolPage({ testID, head, refreshControl, children }: ToolPageProps) {
   const { top, bottom } = useSafeAreaInsets();
   const paddingTop = top + useContext(TopBannerOffsetContext);
   const paddingBottom = getWorkerTabBarHeight(useWindowDimensions().fontScale, bottom) + 24;
   return (
     <View style={[layout.page, { paddingTop }]} testID={testID}>
+      {head && <View style={styles.head}>{head}</View>}
       <ScrollView contentContainerStyle={[styles.column, { paddingBottom }]} refreshControl={refreshControl}>
         {children}
       </ScrollView>
@@ -36,4 +39,7 @@ export function ToolPage({ testID, refreshControl, children }: ToolPageProps) {
   );
 }
 
-const styles = StyleSheet.create({ column: { gap: 12, paddingHorizontal: 20, paddingTop: 16 } });
+const styles = StyleSheet.create({
+  head: { paddingHorizontal: 20, paddingTop: 16, paddingBottom: 8 },
+  column: { gap: 12, paddingHorizontal: 20, paddingTop: 16 },
+});
