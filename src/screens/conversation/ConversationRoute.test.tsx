@@ -7,7 +7,7 @@ import { clock } from '#platform/clock';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
-import { type MediaManifest, mobileAgentV1Store } from '@/database/mobileAgentV1';
+import { type MediaManifest, mobileAgentV1Store, type WorkerInboxItem } from '@/database/mobileAgentV1';
 import { CAMERA_FOLDER } from '@/platform/camera/sealedPhotos';
 import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
@@ -95,6 +95,25 @@ test('a task’s conversation keeps the office’s words when the network goes',
   await screen.findByText('Vin');
   expect(screen.getByText('Bună')).toBeOnTheScreen();
   phone.network.connect();
+});
+
+test('an answer to the message that a notice names goes to its conversation, also when it arrives after the page', async () => {
+  const [messageId, body, answer] = [`named-${threads}`, 'Vii mâine?', 'Da'];
+  jest.mocked(useLocalSearchParams).mockReturnValue({ messageId });
+  await open();
+  threadId = `of-notice-${threads}`;
+  const message = { messageId, threadId, body, kind: 'message', payload: {}, receivedAt: clock.now() };
+  const inbox = jest.spyOn(mobileAgentV1Store, 'listInbox').mockResolvedValue([message as WorkerInboxItem]);
+  await waitFor(async () => {
+    await act(() => phone.time.advance(15_000));
+    screen.getByText(body);
+  });
+  await type(answer);
+  await press('Trimite răspunsul');
+  await waitFor(() => expect(input().props.value).toBe(''));
+  const replies = await mobileAgentV1Store.listWorkerReplies((await getRelease1Session())!, { threadId });
+  inbox.mockRestore();
+  expect(replies).toMatchObject([{ body: answer, context: { replyToMessageId: messageId } }]);
 });
 
 test('what he reads on its page is no news on the home screen any more, and the office hears that he has read it', async () => {

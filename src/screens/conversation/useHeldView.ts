@@ -24,7 +24,7 @@ export interface ScreenLink {
 }
 
 /** The conversation as it is on the screen: every answer is merged into it, one load at a time. */
-export function useHeldView({ request, isOffice }: ConversationAddress, end: FollowedEnd, screen: ScreenLink) {
+export function useHeldView({ request, isOffice, subject }: ConversationAddress, end: FollowedEnd, screen: ScreenLink) {
   const [view, setView] = useState<ConversationThreadView | null>(null);
   const [isLoading, setLoading] = useState(true);
   const [isLoadingOlder, setLoadingOlder] = useState(false);
@@ -52,7 +52,7 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
         const complaint = 'Conversația nu a putut fi actualizată. Mesajele locale rămân în siguranță.';
         // A task's messages lie under the thread that the server has named: the phone alone would not find them.
         const known = now.view?.threadId;
-        const thread = !isOffice && known && !isLocalThread(known) ? { threadId: known } : {};
+        const thread = !isOffice && subject && known && !isLocalThread(known) ? { threadId: known } : {};
         await load({ ...request, ...thread, localOnly: !now.isOnline }, false, complaint);
       },
       loadOlder(): void {
@@ -65,7 +65,7 @@ export function useHeldView({ request, isOffice }: ConversationAddress, end: Fol
         void load({ ...(isOffice ? { view: 'office' } : { threadId }), ...page }, true, complaint);
       },
     };
-  }, [request, isOffice, end, screen, now]);
+  }, [request, isOffice, subject, end, screen, now]);
 
   useEffect(() => {
     now.isOnline = isOnline;
