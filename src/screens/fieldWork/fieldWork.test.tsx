@@ -659,6 +659,26 @@ test('an unheard review is told as unconfirmed, and an accepted one leaves the l
   expect(second).toEqual(first);
 });
 
+test('a decision without a network was not sent, unless it was pressed before and nobody has answered', async () => {
+  const row = { taskId: 'offline', title: 'Raportul lui Mihai', photoUrls: [] };
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });
+  const decide = jest.spyOn(singleCalls, 'mutation').mockRejectedValue(networkLoss('silent', 'ETIMEDOUT'));
+  await showSignedIn(<VerificareScreen />);
+  await press('Acceptă');
+  await type('Notă la acceptare', 'Bun');
+  for (const [set, told] of [
+    [phone.network.disconnect, /^Decizia nu s-a trimis. Ai nevoie de semnal/],
+    [phone.network.connect, /^Nu avem încă confirmarea/],
+    [phone.network.disconnect, /^Nu avem încă confirmarea/],
+  ] as const) {
+    act(set);
+    await press('Acceptă lucrarea');
+    await sees(told);
+  }
+  act(phone.network.connect);
+  expect(decide).toHaveBeenCalledTimes(1);
+});
+
 test('what has to be done again is there when the review is opened again, until he gives it up', async () => {
   const row = { taskId: 't', title: 'Raportul lui Mihai', photoUrls: [] };
   jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });

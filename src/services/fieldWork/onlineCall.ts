@@ -1,6 +1,7 @@
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { callNow } from '@/services/foundation/callNow';
 import type { BackendArguments } from '@/services/foundation/convex';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { refusalReason } from '@/services/foundation/refusalReason';
 import { timedId } from '@/services/mobileAgent/ids';
 import type { CapturedSession } from '@/store/signedIn';
@@ -18,7 +19,10 @@ export async function sendAsBefore<Carried, Answer>(
   send: (carried: Carried) => Promise<Answer>,
 ): Promise<Answer> {
   const key = JSON.stringify(about);
-  const carried = (unanswered.get(key) as Carried | undefined) ?? (await prepare());
+  const earlier = unanswered.get(key) as Carried | undefined;
+  // Nothing leaves the phone, so nobody owes an answer. An earlier call may have arrived.
+  if (earlier === undefined && !(await phoneIsOnline())) throw new Error('not_sent');
+  const carried = earlier ?? (await prepare());
   unanswered.set(key, carried);
   try {
     const answer = await send(carried);
