@@ -136,14 +136,15 @@ describe('the start button', () => {
     [0, ['OK', 'Resetează starea'], 1],
     [1, ['OK'], 0],
   ])(
-    'with %d dead letters offers %j against a visit that seems open',
+    'with %d dead letters offers %j against a visit that seems open, and the way out stands out',
     async (offlineV2DeadLetterCount, buttons, resets) => {
       jest.spyOn(offlineSyncService, 'getStatus').mockReturnValue({ offlineV2DeadLetterCount } as SyncStatus);
       checkIn.mockResolvedValue({ success: false, error: 'Ești pontat.', errorCode: 'already_checked_in' });
       answer = () => (alerts.at(-1)!.buttons ?? ['OK']).length - 1;
       await actions.handleCheckIn();
       await answered();
-      expect([alerts[0]!.buttons, forceReset.mock.calls.length]).toEqual([buttons, resets]);
+      expect(alerts[0]).toMatchObject({ buttons, destructive: true });
+      expect(forceReset).toHaveBeenCalledTimes(resets);
     },
   );
 });

@@ -77,7 +77,8 @@ export async function offerReset(error: string): Promise<boolean> {
       })
     : copy('Dacă crezi că e o eroare, poți reseta starea locală.');
   const buttons = hasBacklog ? ['OK'] : ['OK', 'Resetează starea'];
-  return (await alertService.show({ title: 'Eroare pontaj', message: `${copy(error)}\n\n${advice}`, buttons })) === 1;
+  const message = `${copy(error)}\n\n${advice}`;
+  return (await alertService.show({ title: 'Eroare pontaj', message, buttons, destructive: true })) === 1;
 }
 
 export async function confirmCheckOut(): Promise<boolean> {
