@@ -235,14 +235,17 @@ test.each<[string, object, ...[string, RouteParams?][]]>([
 });
 
 test.each([
-  ['a reminder without a name', { type: 'tracking_health_reminder' }, '', 'bogdan', false],
-  ['an alert without one, which names its task', subject('task'), '', 'bogdan', true],
-  ['news of the feed, with nobody signed in', { type: 'worker_notif:task_new' }, 'notice', undefined, false],
-])('of what is tapped, %s is followed or not', async (_, data, identifier, ownerKey, handled) => {
+  ['a reminder without a name', { type: 'tracking_health_reminder' }, '', 'bogdan', false, 0],
+  ['an alert without one, which names its task', subject('task'), '', 'bogdan', true, 0],
+  ['news of the feed, with nobody signed in', { type: 'worker_notif:task_new' }, 'notice', undefined, false, 0],
+  ['news that names no owner', feedPush({ type: 'worker_notif:task_new' }), 'ownerless', 'bogdan', true, 0],
+  ['a push that names a feed item', feedPush({ route: '/ore' }), 'push', 'bogdan', true, 2],
+])('of what is tapped, %s is followed and confirmed, or not', async (_, data, identifier, ownerKey, handled, told) => {
   const notification = { ...withData(data, identifier), deliveredAt: 1 };
-  const context = { ownerKey, navigate: () => 0, markRead: () => 0, recordOpened: () => 0 };
+  const tell = jest.fn();
+  const context = { ownerKey, navigate: () => 0, markRead: tell, recordOpened: tell };
   const outcome = await handleKestraneNotificationResponse({ notification, actionIdentifier: 'default' }, context);
-  expect(outcome.handled).toBe(handled);
+  expect([outcome.handled, tell.mock.calls.length]).toEqual([handled, told]);
 });
 
 test('a read that the server refuses is not on record there, and is not told again', async () => {

@@ -64,6 +64,8 @@ export async function handleKestraneNotificationResponse(
   if (!isFirstTime(JSON.stringify([ownerKey, identifier, notificationId, action, deliveredAt]))) return DEDUPLICATED;
 
   context.navigate(destination.pathname, destination.params);
+  // Nobody knows whose news it was.
+  if (isOfFeed && !feedOwnerKey) return HANDLED;
   // He reads already: who is told of it may be long in answering.
   if (notificationId) {
     void Promise.allSettled([
