@@ -116,6 +116,25 @@ test.each(Object.entries(SHEETS))('whoever sees the button of a %s has seen what
   }
 });
 
+test.each([
+  ['request for material', 'Cerere nouă de materiale'],
+  ['used material', 'Am folosit material'],
+])('whoever types into a %s above the keyboard sees what the catalogue offers', async (_name, opens) => {
+  const { page } = phone;
+  await setLetterSize(page, 1);
+  await page.setViewportSize({ width: WIDTH, height: HEIGHTS[0]! });
+  await openPath('/materiale');
+  await press(opens);
+  await field('Ce material?').fill('');
+  await page.setViewportSize({ width: WIDTH, height: HEIGHTS[1]! });
+  await field('Ce material?').pressSequentially('cim');
+  const offer = button('Alege Ciment 42,5 R');
+  await until(async () => {
+    const { y, height } = (await offer.boundingBox())!;
+    expect(y + height).toBeLessThan(HEIGHTS[1]!);
+  });
+});
+
 test('"2 din 3 gata" leads to what the phone has still to allow', async () => {
   const { page, control, part } = phone;
   control.permissions.set('notifications', 'denied');

@@ -1,9 +1,12 @@
-import { View } from 'react-native';
+import { type ReactNode, useRef } from 'react';
+import { type TextInput, View } from 'react-native';
 import { type MaterialCatalogOptions, useMaterialCatalog } from '@/hooks/materials/useMaterialCatalog';
 import { useMobileCopy } from '@/i18n';
 import { Button } from '../Button';
+import { FieldLabel } from '../fieldWork/pieces';
 import { TextField } from '../TextField';
 import { FontScaleText } from '../text';
+import { useSheetScroll } from '../WorkerSheet';
 import { materialSheetStyles as styles } from './materialSheetStyles';
 
 const LONGEST_NAME = 120;
@@ -16,17 +19,36 @@ function hintFor(isFromCatalog: boolean, isUnavailable: boolean, requireCatalog:
     : 'Alege din catalog sau scrie liber; gestionarul îl potrivește.';
 }
 
-/** Names a material: freely, or from the company's catalogue. */
+interface MaterialCatalogPickerProps extends MaterialCatalogOptions {
+  label: string;
+  requireCatalog?: boolean;
+  /** What belongs to the material under the same label. */
+  children?: ReactNode;
+}
+
+/** Names a material: freely, or from the company's catalogue. Stands by itself in the form of a sheet. */
 export function MaterialCatalogPicker({
+  label,
   requireCatalog = false,
+  children,
   ...options
-}: MaterialCatalogOptions & { requireCatalog?: boolean }) {
+}: MaterialCatalogPickerProps) {
   const { copy } = useMobileCopy();
   const { offered, isUnavailable, type, pick } = useMaterialCatalog(options);
   const { name, materialId } = options.value;
+  const scrollTo = useSheetScroll();
+  const field = useRef<TextInput>(null);
+  const top = useRef(0);
   return (
-    <View style={styles.group}>
+    <View
+      onLayout={({ nativeEvent }) => {
+        top.current = nativeEvent.layout.y;
+      }}
+      style={styles.group}
+    >
+      <FieldLabel text={label} />
       <TextField
+        ref={field}
         value={name}
         onChangeText={type}
         placeholder={copy('Ex: adeziv gresie')}
@@ -34,7 +56,8 @@ export function MaterialCatalogPicker({
         maxLength={LONGEST_NAME}
       />
       {offered.length > 0 && (
-        <View style={styles.chips}>
+        // The keyboard covers what appears below the field. Whoever writes elsewhere by then stays there.
+        <View onLayout={() => field.current?.isFocused() && scrollTo(top.current)} style={styles.chips}>
           {offered.map((row) => (
             <Button
               key={row.materialId}
@@ -49,6 +72,7 @@ export function MaterialCatalogPicker({
         </View>
       )}
       <FontScaleText style={styles.hint}>{copy(hintFor(!!materialId, isUnavailable, requireCatalog))}</FontScaleText>
+      {children}
     </View>
   );
 }

@@ -24,7 +24,7 @@ let picked: MaterialPick | undefined;
 function Form() {
   const [value, setValue] = useState<MaterialPick>({ name: '', materialId: null, unit: null });
   picked = value;
-  return <MaterialCatalogPicker value={value} onChange={setValue} search={search} />;
+  return <MaterialCatalogPicker label="Ce + cât" value={value} onChange={setValue} search={search} />;
 }
 
 test('the picker shows the answer to the newest name only, and remembers a pick for its owner', async () => {

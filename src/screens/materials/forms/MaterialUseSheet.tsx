@@ -69,10 +69,12 @@ function UseFields({ value, form, onLeave }: FieldsProps) {
       <MeantDay earlierDay={earlierDay} meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pe ce șantier?')} onLeave={onLeave} />
       <TaskChips form={form} />
-      <View style={styles.group}>
-        <FieldLabel text={copy('Ce material?')} />
-        <MaterialCatalogPicker requireCatalog value={{ name: materialName, materialId, unit }} onChange={form.pick} />
-      </View>
+      <MaterialCatalogPicker
+        requireCatalog
+        label={copy('Ce material?')}
+        value={{ name: materialName, materialId, unit }}
+        onChange={form.pick}
+      />
       <View style={styles.group}>
         <FieldLabel text={copy('Cât?')} />
         <CopyText style={styles.hint}>Virgulă sau punct pentru zecimale, fără separatori de mii.</CopyText>

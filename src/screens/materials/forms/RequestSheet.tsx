@@ -1,7 +1,7 @@
 import { View } from 'react-native';
 import { AccordionItem } from '@/components/Accordion';
 import { EntryDay } from '@/components/fieldWork/EntryDay';
-import { Choices, FieldLabel } from '@/components/fieldWork/pieces';
+import { Choices } from '@/components/fieldWork/pieces';
 import { MaterialCatalogPicker } from '@/components/materials/MaterialCatalogPicker';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { type } from '@/components/pageStyles';
@@ -67,9 +67,11 @@ function RequestFields({ value, form, onLeave }: FieldsProps & { onLeave(): void
       <EntryDay meant={form.meant} onToday={form.makeTodays} />
       <SiteChips form={form} label={copy('Pentru ce loc de muncă?')} onLeave={onLeave} />
       <TaskChips form={form} />
-      <View style={styles.group}>
-        <FieldLabel text={copy('Ce + cât')} />
-        <MaterialCatalogPicker value={{ name: materialName, materialId, unit }} onChange={form.pick} />
+      <MaterialCatalogPicker
+        label={copy('Ce + cât')}
+        value={{ name: materialName, materialId, unit }}
+        onChange={form.pick}
+      >
         <TextField
           placeholder={copy('cât?')}
           accessibilityLabel={copy('Cantitate')}
@@ -78,7 +80,7 @@ function RequestFields({ value, form, onLeave }: FieldsProps & { onLeave(): void
           value={value.quantity}
           onChangeText={(quantity) => edit({ quantity })}
         />
-      </View>
+      </MaterialCatalogPicker>
       <Choices
         label={copy('Unitatea de măsură')}
         chosen={unit}
