@@ -135,6 +135,19 @@ describe('whoever goes home without a press has his hours', () => {
   });
 });
 
+/** He comes and goes by the kiosk of the next site. */
+const passKioskElsewhere = async (minutes: number) => {
+  const [checkIn, checkOut] = [0, minutes].map((later) => pocket.phone.time.now() + later * MINUTE) as [number, number];
+  const inTitan = pocket.backend.change((db) => {
+    const project = db.get('projects', DEMONSTRATION.sites.titan)!;
+    const place = { worker: db.get('workers', workerId)!, project };
+    return openEntry(db, { ...place, at: checkIn, source: 'kiosk', operationId: 'in' });
+  });
+  await pass(minutes);
+  pocket.backend.change((db) => closeEntry(db, inTitan, { at: checkOut, operationId: 'out' }));
+  return { checkIn, checkOut };
+};
+
 test('whoever forgets his button, and comes and goes by the kiosk of the next site, has his afternoon, and no visit goes on', async () => {
   await begin('manual');
   await pass(5);
@@ -142,14 +155,7 @@ test('whoever forgets his button, and comes and goes by the kiosk of the next si
   await press(projectId);
   await pass(60);
   pocket.arrive(DEMONSTRATION.sites.titan);
-  const [checkIn, checkOut] = [0, 60].map((minutes) => pocket.phone.time.now() + minutes * MINUTE) as [number, number];
-  const inTitan = pocket.backend.change((db) => {
-    const project = db.get('projects', DEMONSTRATION.sites.titan)!;
-    const place = { worker: db.get('workers', workerId)!, project };
-    return openEntry(db, { ...place, at: checkIn, source: 'kiosk', operationId: 'in' });
-  });
-  await pass(60);
-  pocket.backend.change((db) => closeEntry(db, inTitan, { at: checkOut, operationId: 'out' }));
+  const { checkIn, checkOut } = await passKioskElsewhere(60);
   pocket.leave();
   await pass(30);
   // Back at the first site he would work on unseen.
@@ -159,5 +165,18 @@ test('whoever forgets his button, and comes and goes by the kiosk of the next si
   expect(entries()).toMatchObject([
     { checkIn, checkOut, payrollStatus: 'eligible' },
     { operationalState: 'interrupted', interruptedAt: checkIn, interruptionOperationId: expect.any(String) },
+  ]);
+});
+
+test('whose phone lies in the locker while he passes the kiosk of the next site ends his day by its button', async () => {
+  await begin();
+  pocket.arrive();
+  await passUntil(today(), 12);
+  await passKioskElsewhere(20);
+  await passUntil(today(), 18, 10);
+  await press();
+  await pass(30);
+  expect(entries().filter(({ withdrawn }) => !withdrawn)).toMatchObject([
+    { projectId, operationalState: 'closed', payrollStatus: 'blocked_review' },
   ]);
 });

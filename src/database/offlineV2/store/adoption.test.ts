@@ -200,22 +200,23 @@ test('a visit that this phone began ends once its worker leaves by the kiosk, no
   await prepareOfficialAttendanceTables(database);
   const closed = { operationalState: 'closed', checkOut: NINE + 3 * HOUR, hoursWorked: 3 };
   await copyOfficial(database, { ...closed, approvedAt: NINE + 3 * HOUR });
-  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(0);
+  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(0);
   await copyOfficial(database, { ...closed, checkOutOperationId: 'by_the_kiosk' });
-  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(1);
+  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(1);
   expect(await entries()).toMatchObject([
     { operational_state: 'closed', check_out_ts: NINE + 3 * HOUR, hours_worked: 3 },
   ]);
 });
 
-test('a visit that this phone began is left to the office once its worker has come elsewhere by the kiosk', async () => {
+test('a visit that this phone began is left to the office once its worker, who records by hand, has come elsewhere by the kiosk', async () => {
   const { store, entries, database } = await openTestStore();
   await store.commitCheckIn(checkIn('in'));
   await store.mirrorServerCheckIn(ON_SERVER);
   await prepareOfficialAttendanceTables(database);
   await copyOfficial(database, { operationalState: 'interrupted', interruptedAt: NINE + 4 * HOUR });
   expect(await store.endForgottenVisits(OWNER)).toBe(0);
-  expect(await store.endVisitsLeftElsewhere(OWNER)).toBe(1);
+  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(0);
+  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: true })).toBe(1);
   expect(await entries()).toMatchObject([{ operational_state: 'interrupted', interrupted_at: NINE + 4 * HOUR }]);
 });
 

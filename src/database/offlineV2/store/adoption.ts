@@ -251,12 +251,16 @@ export function endForgottenVisits(context: StoreContext, worker: Worker): Promi
 
 /**
  * Ends the visits that this phone has recorded, and that their worker has left by a kiosk or another phone: he has said so
- * himself, and need not say it again. Whoever has come elsewhere so has left, too, though nobody knows when. Only for a worker
- * whom the core does not watch. Answers how many.
+ * himself, and need not say it again. Whoever records by hand and has come elsewhere so has left, too, though nobody knows
+ * when: of anybody else the core knows better. Only for a worker whom it does not watch just then. Answers how many.
  */
-export function endVisitsLeftElsewhere(context: StoreContext, worker: Worker): Promise<number> {
+export function endVisitsLeftElsewhere(
+  context: StoreContext,
+  { recordsByHand, ...worker }: Worker & { recordsByHand: boolean },
+): Promise<number> {
   // What the office ends names no operation.
-  return endOwnAsOfficial(context, worker, "(isLeftToOffice OR o.body_json ->> 'checkOutOperationId' IS NOT NULL)");
+  const hasToldElsewhere = "o.body_json ->> 'checkOutOperationId' IS NOT NULL";
+  return endOwnAsOfficial(context, worker, `(${hasToldElsewhere} OR isLeftToOffice AND ?)`, [Number(recordsByHand)]);
 }
 
 function endOwnAsOfficial(

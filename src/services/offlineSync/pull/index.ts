@@ -1,3 +1,4 @@
+import type { AttendanceCoreUiProjection } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
@@ -102,12 +103,10 @@ async function pullAttendanceRecords({ engine, bootstrap }: PullScope, result: P
 const NOT_LOOKING: unknown[] = ['outside_authorized_window', 'duty_stopped'];
 
 /** Such a core ends the visit when its worker leaves the site: told before, it would begin another one. */
-async function isCoreWatching(): Promise<boolean> {
-  if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+function isWatching({ privacySensingPermission }: AttendanceCoreUiProjection): boolean {
   // With no visit open the core does not say so: whoever has finished is checked in for his next duty only.
-  if (getAttendanceSensingEligibility().reason === 'duty_stopped') return false;
-  const projection = await attendanceCoreModule.getUiProjection();
-  return !isByHand(projection) && !NOT_LOOKING.includes(projection.privacySensingPermission?.reason);
+  const isStopped = getAttendanceSensingEligibility().reason === 'duty_stopped';
+  return !isStopped && !NOT_LOOKING.includes(privacySensingPermission?.reason);
 }
 
 /** What the core tells of a visit by the kiosk that has ended would become one of its own: the same hours, paid twice. */
@@ -132,9 +131,12 @@ async function wasCalledAway(engine: OfflineSyncService, worker: { companyId: st
 async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntry | null): Promise<void> {
   const companyId = engine.getAuthenticatedCompanyId();
   const workerId = engine.getAuthenticatedWorkerId();
-  if (!companyId || !workerId || (await isCoreWatching()) || (await hasUnreadRows(workerId))) return;
+  if (!companyId || !workerId) return;
+  const projection = await attendanceCoreModule.getUiProjection();
+  const recordsByHand = useAuthStore.getState().trackingConsentAccepted === false || isByHand(projection);
+  if ((!recordsByHand && isWatching(projection)) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
-  const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId })) ?? 0;
+  const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId, recordsByHand })) ?? 0;
   const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
   // Told to check in again he would leave by the kiosk, and a core that begins to watch would begin another visit. What the
   // server called open may also have ended since it was asked.
