@@ -2,13 +2,11 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useLatest } from '@/hooks/useLatest';
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useReportedRefusal } from '@/hooks/useReportedRefusal';
 import { useHasToken } from '@/hooks/useSessionOwner';
-import { isNetworkLoss } from '@/services/foundation/callFailure';
-import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { isRead, type ReadState } from '@/services/foundation/readState';
 import type { OfficeAccount } from '@/services/hours/homeDashboard';
 import type { PayrollDay, ServerTimeEntry } from '@/services/workerSession/mobileSessionBootstrap';
-import { attempt } from '@/utils/attempt';
 import { isRecord, trimmedOrNull } from '@/utils/plainData';
 
 export interface WorkerCalendarFeed {
@@ -67,13 +65,9 @@ function useMonthFeed(monthKey: string, isAsked: boolean): WorkerCalendarFeed {
   const cause = pages.error?.cause ?? payroll.error;
   const latestCause = useLatest(cause);
   // Whoever is only silent is followed on, and shown as soon as he answers.
-  const isRefused = cause !== undefined && !isNetworkLoss(cause);
+  const isRefused = useReportedRefusal(cause, 'WorkerCalendarServer');
   useEffect(() => {
-    if (!isRefused) return;
-    attempt(() =>
-      errorReportingService.captureException(latestCause.current as Error, { source: 'WorkerCalendarServer' }),
-    );
-    setFailure(codeOf(latestCause.current));
+    if (isRefused) setFailure(codeOf(latestCause.current));
   }, [isRefused, latestCause]);
 
   const { rows, isLoadingMore: loadingMore, hasMore, loadMore, retry } = pages;

@@ -3,6 +3,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { BOGDAN } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { officeTime } from '@/utils/time';
@@ -38,6 +39,20 @@ test('a dispute that the server refuses opens with its content, and the correcte
   expect((await queue.list('dispute')).map(({ payload }) => payload)).toEqual([corrected]);
   await act(() => phone.time.advance(15_000));
   await queue.drain('dispute', async () => undefined);
+});
+
+test('a refused list is reported, and not called empty', async () => {
+  const report = jest.spyOn(errorReportingService, 'captureException');
+  const refusal = new Error('Server Error');
+  jest.mocked(convex.watchQuery).mockReturnValueOnce({
+    onUpdate: () => () => undefined,
+    localQueryResult() {
+      throw refusal;
+    },
+  });
+  await showSignedIn(<ContestatiiScreen />);
+  await screen.findByText(/^Contestațiile nu pot fi verificate acum/);
+  expect(report.mock.calls).toEqual([[refusal, { source: 'ContestatiiScreen' }]]);
 });
 
 test('a dispute that the server refuses can be given up, and only that one', async () => {

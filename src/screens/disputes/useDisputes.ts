@@ -1,5 +1,6 @@
 import { useLivePages } from '@/hooks/useLivePages';
 import { useRead } from '@/hooks/useRead';
+import { useReportedRefusal } from '@/hooks/useReportedRefusal';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { pendingSubmissionsService } from '@/services/submissions';
 import { isSameOwner } from '@/store/authStore';
@@ -11,6 +12,7 @@ const PAGE_SIZE = 20;
 export function useDisputes() {
   const { key, session: worker } = useWorkerSession();
   const list = useLivePages<DisputeRow>('disputes:listForSessionPage', {}, PAGE_SIZE);
+  useReportedRefusal(list.error?.cause, 'ContestatiiScreen');
   const queue = useRead('disputes', () => pendingSubmissionsService.list('dispute'), {
     follow: pendingSubmissionsService.subscribe,
   });

@@ -5,6 +5,7 @@ import { backKey } from '#platform/backKey';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { backendIsSilent } from '@/services/foundation/silence';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
@@ -30,7 +31,10 @@ jest.spyOn(convex, 'watchQuery').mockImplementation((name) => ({
   },
 }));
 
+const report = jest.spyOn(errorReportingService, 'captureException');
+
 beforeEach(async () => {
+  report.mockClear();
   rows = [];
   phone.storage.setFaults([]);
   await leaveDraftService.save(BOGDAN, { ...emptyLeaveDraft(), ...DAYS });
@@ -134,6 +138,7 @@ test('a list that cannot be read is not called empty', async () => {
   await showSignedIn(<ConcediiScreen />);
   await screen.findByText(/^Cererile și soldul nu pot fi verificate/);
   expect(screen.queryByText('Nicio cerere înregistrată')).toBeNull();
+  expect(report.mock.calls).toEqual([[rows, { source: 'ConcediiScreen' }]]);
   rows = [];
   await press('Încearcă din nou');
   await screen.findByText(/^Formular salvat/);
@@ -146,4 +151,5 @@ test('while nobody answers a request can be written all the same, and no list is
   await screen.findByText('Nu ești conectat la internet acum.');
   await screen.findByRole('button', { name: 'Trimite cererea', disabled: false });
   expect(screen.queryByText('Nicio cerere înregistrată')).toBeNull();
+  expect(report).not.toHaveBeenCalled();
 });

@@ -5,6 +5,7 @@ import { usePendingLeaveSubmissions } from '@/hooks/leave/usePendingLeaveSubmiss
 import { useLivePages } from '@/hooks/useLivePages';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
+import { useReportedRefusal } from '@/hooks/useReportedRefusal';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { isRead } from '@/services/foundation/readState';
 import { drainPendingSubmissions, pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
@@ -28,6 +29,8 @@ export function useLeaveScreen(showNotices: () => void) {
   const year = Number(toRomaniaDateKey(officeTime.now()).slice(0, 4));
   const balance = useWorkerQuery<AnnualLeaveBalance>('leaveEntitlements:getWorkerSessionAnnualBalance', { year });
   const absences = useLivePages<AbsenceRow>('absences:listForWorkerSessionPage', {}, PAGE_SIZE);
+  useReportedRefusal(balance.error, 'ConcediiScreen');
+  useReportedRefusal(absences.error?.cause, 'ConcediiScreen');
 
   const [message, setMessage] = useState<string | null>(null);
   const { isBusy, isRunning, run } = useOneAtATime();

@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
-import { cloneElement } from 'react';
+import { type ComponentProps, cloneElement } from 'react';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
@@ -9,6 +9,7 @@ import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
+import { errorReportingService } from '@/services/foundation/errorReportingService';
 import type { GateReceipt } from '@/services/materials/deliveries/receipts';
 import { type SiteDeliveries, siteRequestAsWorkerRequest } from '@/services/materials/deliveries/siteDeliveries';
 import type { MyRequestRow } from '@/services/materials/myMaterials';
@@ -680,7 +681,17 @@ describe('what the office has for him', () => {
   });
 });
 
+const history = (renderRequest: ComponentProps<typeof WorkerMaterialHistory>['renderRequest']) => (
+  <WorkerMaterialHistory
+    hasLocalRequests={false}
+    confirmingId={null}
+    onConfirm={jest.fn()}
+    renderRequest={renderRequest}
+  />
+);
+
 test('a refused history says why, and never that there are no requests; a retry asks anew, and so does a renewed session', async () => {
+  const report = jest.spyOn(errorReportingService, 'captureException');
   const refused = (code: string) => () => {
     throw refusal(code);
   };
@@ -693,18 +704,38 @@ test('a refused history says why, and never that there are no requests; a retry 
     const answer = answers.shift()!;
     return { onUpdate: () => () => undefined, localQueryResult: answer } as never;
   });
-  await showSignedIn(
-    <WorkerMaterialHistory
-      hasLocalRequests={false}
-      confirmingId={null}
-      onConfirm={jest.fn()}
-      renderRequest={() => null}
-    />,
-  );
+  await showSignedIn(history(() => null));
   await sees('Lista nu poate fi încărcată complet');
   expect(screen.queryByText('Nicio cerere accesibilă')).toBeNull();
   await press('Încearcă din nou');
   await sees('Intră din nou în cont');
   act(renewToken);
   await sees('Nicio cerere accesibilă');
+  expect(report.mock.calls.map(([, context]) => context)).toEqual(Array(2).fill({ source: 'WorkerMaterialHistory' }));
+});
+
+test('a request that cannot be drawn leaves the rest of the history, and a row that cannot the rest of the page', async () => {
+  jest.spyOn(console, 'error').mockImplementation();
+  const rows = ['CM-1', 'CM-2'].map((requestNumber) => ({ _id: requestNumber, requestNumber, status: 'pending' }));
+  let items: object[] | undefined;
+  jest.spyOn(convex, 'watchQuery').mockImplementation((name) => {
+    const answer = name.endsWith('Page')
+      ? { page: rows, isDone: true, continueCursor: '' }
+      : { itemsComplete: true, items };
+    return { onUpdate: () => () => undefined, localQueryResult: () => answer } as never;
+  });
+  await showSignedIn(history((_, details) => details));
+  await press('Vezi articolele cererii CM-1');
+  await sees('Nu putem încărca cererile acum');
+  screen.getByRole('button', { name: 'Vezi articolele cererii CM-2' });
+  items = [];
+  await press('Încearcă din nou');
+  await sees(/^Cererea nu are articole/);
+
+  screen.rerender(
+    history(() => {
+      throw new Error('no such date');
+    }),
+  );
+  await sees('Nu putem încărca cererile acum');
 });

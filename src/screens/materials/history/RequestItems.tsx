@@ -5,6 +5,7 @@ import { fieldLayout } from '@/components/fieldWork/pieces';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
+import { useReportedRefusal } from '@/hooks/useReportedRefusal';
 import { useMobileCopy } from '@/i18n';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { formatNumber } from '@/utils/formatters';
@@ -25,6 +26,7 @@ export function RequestItems({ requestId, isOnline, confirmingId, onConfirm }: R
     { requestId },
     tries,
   );
+  useReportedRefusal(error, 'RequestItems');
   if (error !== undefined) return <HistoryError error={error} onRetry={() => setTries(tries + 1)} />;
   if (!request) {
     return (

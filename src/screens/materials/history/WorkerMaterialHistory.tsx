@@ -7,11 +7,13 @@ import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText } from '@/components/text';
 import { useLivePages } from '@/hooks/useLivePages';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
+import { useReportedRefusal } from '@/hooks/useReportedRefusal';
 import { useMobileCopy } from '@/i18n';
 import { historySections } from '@/services/materials/requestHistory';
 import type { MaterialRequestRecord } from '@/services/materials/requestRecord';
 import { GN_ACCENTS } from '@/theme/ink';
 import { Remark } from '../../leave/Remark';
+import { HistoryBoundary } from './HistoryBoundary';
 import { HistoryError } from './HistoryError';
 import { RequestItems } from './RequestItems';
 
@@ -38,7 +40,9 @@ export function WorkerMaterialHistory(page: Omit<HistoryPageProps, 'isOnline'>) 
           Fără internet. Istoricul afișat nu este actualizat; confirmarea primirii așteaptă conexiunea.
         </CopyText>
       )}
-      <HistoryPage isOnline={isOnline} {...page} />
+      <HistoryBoundary>
+        <HistoryPage isOnline={isOnline} {...page} />
+      </HistoryBoundary>
     </View>
   );
 }
@@ -47,6 +51,7 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
   const { copy } = useMobileCopy();
   const history = useLivePages<MaterialRequestRecord>('materialRequests:listForSessionPage', {}, PAGE_SIZE);
   const [openId, setOpenId] = useState<string | null>(null);
+  useReportedRefusal(history.error?.cause, 'WorkerMaterialHistory');
   if (history.error) return <HistoryError error={history.error.cause} onRetry={history.retry} />;
   const { state } = history;
   if (state === 'loading' || state === 'offline') {
@@ -78,7 +83,11 @@ function HistoryPage({ isOnline, hasLocalRequests, renderRequest, ...items }: Hi
           icon={isOpen ? 'chevron-up' : 'chevron-down'}
           onPress={() => setOpenId(isOpen ? null : _id)}
         />
-        {isOpen && <RequestItems requestId={_id} isOnline={isOnline} {...items} />}
+        {isOpen && (
+          <HistoryBoundary>
+            <RequestItems requestId={_id} isOnline={isOnline} {...items} />
+          </HistoryBoundary>
+        )}
       </>
     );
   }
