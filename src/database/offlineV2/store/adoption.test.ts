@@ -131,7 +131,7 @@ test.each<[string, number, object, boolean]>([
 );
 
 test('a visit that the office takes back does not go on here, unless this phone has recorded it', async () => {
-  const { store, entries, database } = await openTestStore();
+  const { store, entries, database, journalStages } = await openTestStore();
   await prepareOfficialAttendanceTables(database);
   const withdraw = (entryId: string, reason = 'replaced') =>
     database.run(
@@ -149,6 +149,7 @@ test('a visit that the office takes back does not go on here, unless this phone 
   // An answer of before comes late.
   await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('visit_not_active');
   expect(await entries()).toEqual([]);
+  expect(await journalStages()).toEqual(['server_checkin_mirrored_local', 'server_withdrawal_mirrored_local']);
 
   await store.commitCheckIn(checkIn('in'));
   await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'own' });
@@ -194,7 +195,7 @@ test.each([
 });
 
 test('a visit that this phone began ends once its worker leaves by the kiosk, not when the office ends it', async () => {
-  const { store, entries, database } = await openTestStore();
+  const { store, entries, database, journalStages } = await openTestStore();
   await store.commitCheckIn(checkIn('in'));
   await store.mirrorServerCheckIn(ON_SERVER);
   await prepareOfficialAttendanceTables(database);
@@ -204,8 +205,9 @@ test('a visit that this phone began ends once its worker leaves by the kiosk, no
   await copyOfficial(database, { ...closed, checkOutOperationId: 'by_the_kiosk' });
   expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(1);
   expect(await entries()).toMatchObject([
-    { operational_state: 'closed', check_out_ts: NINE + 3 * HOUR, hours_worked: 3 },
+    { operational_state: 'closed', check_out_ts: NINE + 3 * HOUR, hours_worked: 3, status: 'synced' },
   ]);
+  expect(await journalStages()).toEqual(['local_checkin_commit', 'server_checkout_mirrored_local']);
 });
 
 test('a visit that this phone began is left to the office once its worker, who records by hand, has come elsewhere by the kiosk', async () => {
@@ -217,7 +219,8 @@ test('a visit that this phone began is left to the office once its worker, who r
   expect(await store.endForgottenVisits(OWNER)).toBe(0);
   expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(0);
   expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: true })).toBe(1);
-  expect(await entries()).toMatchObject([{ operational_state: 'interrupted', interrupted_at: NINE + 4 * HOUR }]);
+  const left = { interrupted_at: NINE + 4 * HOUR, interruption_reason: 'left_to_office' };
+  expect(await entries()).toMatchObject([{ operational_state: 'interrupted', ...left }]);
 });
 
 test('a visit that both sides know by its time is linked', async () => {

@@ -285,8 +285,8 @@ async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Pro
   if (!(await hasOpenVisit(database, worker))) return 0;
   await prepareOfficialAttendanceTables(database);
   const findWithdrawn = () =>
-    database.all<VisitIds>(
-      `SELECT e.entry_id AS entryId, e.session_id AS sessionId
+    database.all<JournalledVisit>(
+      `SELECT ${JOURNALLED_VISIT}
         FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
         WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${isTakenBack('o')} AND ${IS_OF_SERVER}`,
       [worker.companyId, worker.workerId],
@@ -295,7 +295,10 @@ async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Pro
   return runAtomicTransaction(database, 'offline_v2_forget_withdrawn_visits', async () => {
     // The worker may have ended one meanwhile.
     const withdrawn = await findWithdrawn();
-    for (const visit of withdrawn) await removeVisit(database, visit);
+    for (const visit of withdrawn) {
+      await removeVisit(database, visit);
+      await journalOfficial(database, visit, 'server_withdrawal_mirrored_local');
+    }
     return withdrawn.length;
   });
 }
@@ -330,17 +333,17 @@ async function endAsOfficial(
   if (!(await hasOpenVisit(database, { companyId, workerId }))) return 0;
   await prepareOfficialAttendanceTables(database);
   return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
-    const ended = await database.all<{
-      entryId: string;
-      sessionId: string;
-      checkInTs: number;
-      clockOffsetMs: number | null;
-      endedAt: number;
-      hours: number;
-      isLeftToOffice: number;
-    }>(
+    const ended = await database.all<
+      JournalledVisit & {
+        checkInTs: number;
+        clockOffsetMs: number | null;
+        endedAt: number;
+        hours: number;
+        isLeftToOffice: number;
+      }
+    >(
       // The few open visits first: each copied entry would have to be taken apart otherwise.
-      `SELECT e.entry_id AS entryId, e.session_id AS sessionId, json_extract(o.body_json, '$.hoursWorked') AS hours,
+      `SELECT ${JOURNALLED_VISIT}, json_extract(o.body_json, '$.hoursWorked') AS hours,
           json_extract(o.body_json, '$.checkOut') IS NULL AS isLeftToOffice,
           e.check_in_ts AS checkInTs, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
           ifnull(json_extract(o.body_json, '$.checkOut'),
@@ -352,23 +355,24 @@ async function endAsOfficial(
       [companyId, workerId, ...values],
     );
     const now = context.now();
-    for (const { entryId, sessionId, checkInTs, clockOffsetMs, endedAt, hours, isLeftToOffice } of ended) {
+    for (const { checkInTs, clockOffsetMs, endedAt, hours, isLeftToOffice, ...visit } of ended) {
       const endTs = Math.max(checkInTs, byClock(endedAt, clockOffsetMs));
       if (isLeftToOffice) {
         // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
         // interruption has no operation.
-        await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now);
+        await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now, null, 'left_to_office');
         continue;
       }
       await database.run(
-        `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed',
+        `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed', status = 'synced',
             local_revision = local_revision + 1, updated_at = ? WHERE entry_id = ?`,
-        [endTs, hours, now, entryId],
+        [endTs, hours, now, visit.entryId],
       );
       await database.run(
         `UPDATE sessions SET check_out_ts = ?, status = 'closed_local', updated_at = ? WHERE session_id = ?`,
-        [endTs, now, sessionId],
+        [endTs, now, visit.sessionId],
       );
+      await journalOfficial(database, visit, 'server_checkout_mirrored_local');
     }
     return ended.length;
   });
@@ -412,6 +416,24 @@ interface VisitIds {
   entryId: string;
   sessionId: string;
 }
+
+type JournalledVisit = VisitIds & { operationId: string };
+
+const JOURNALLED_VISIT = 'e.entry_id AS entryId, e.session_id AS sessionId, e.operation_id AS operationId';
+
+const journalOfficial = (
+  database: SqliteConnection,
+  { operationId, entryId, sessionId }: JournalledVisit,
+  stage: string,
+) =>
+  new OperationJournalRepository(database).append({
+    operationId,
+    aggregateType: 'time_entry',
+    aggregateId: entryId,
+    stage,
+    outcome: 'info',
+    metadata: { sessionId },
+  });
 
 async function removeVisit(database: SqliteConnection, { entryId, sessionId }: VisitIds): Promise<void> {
   await database.run(

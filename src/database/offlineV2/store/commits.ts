@@ -107,6 +107,7 @@ export async function interruptOpenEntry(
   { companyId, workerId, checkInTs }: Pick<CheckInCommand, 'companyId' | 'workerId' | 'checkInTs'>,
   now: number,
   offsetMs: number | null = null,
+  interruptionReason = 'pre_checkin_stranded_recovery',
 ): Promise<InterruptionDependency | null> {
   const open = await database.first<{
     entryId: string;
@@ -143,7 +144,7 @@ export async function interruptOpenEntry(
       checkInTs: open.checkInTs,
       interruptedAt: isLater ? Math.max(open.checkInTs, endTs) : endTs,
       clockOffsetMs,
-      interruptionReason: 'pre_checkin_stranded_recovery',
+      interruptionReason,
       operationId,
       idempotencyKey: operationId,
       expectedLocalRevision: open.localRevision,
