@@ -202,6 +202,20 @@ test('a range that the native core has in preparation is staged exactly, and one
   expect(world.copy().rows).toEqual(await exportedRows());
 });
 
+test('a core that moves its cursor only after an upload is asked for each pack once', async () => {
+  await copyEverything();
+  await recordVisits(70);
+  const scope = { ...world.copy().packs.findLast((pack) => pack.projectId === SITE && pack.source === 'offline_v2')! };
+  const held = await attendanceCoreModule.getRecoveryUploadCursor(scope);
+  const cursor = jest.spyOn(attendanceCoreModule, 'getRecoveryUploadCursor').mockResolvedValue(held);
+  const stage = jest.spyOn(attendanceCoreModule, 'stageRecoveryPack');
+  await runRecovery();
+  expect(stage).toHaveBeenCalledTimes(1);
+  cursor.mockRestore();
+  await copyEverything();
+  expect(world.copy().rows).toEqual(await exportedRows());
+});
+
 test('kicks during a run give one more run', async () => {
   await service.getRestoreAuthority();
   const wake = jest.spyOn(attendanceCoreModule, 'requestRecoverySync');

@@ -103,10 +103,12 @@ export async function runAttendanceRecoveryCycle(input: RecoveryCycleInput): Pro
       hasRebased = await tryStep(runAutomaticAttendanceRecoveryRebase({ ...rebase, owner: project, native: drafts }));
     }
     // A copy can be offered that ends with any of them: the older it is, the more of the worker's day it lacks.
+    let until = 0;
     for (let packs = 0; packs < PACKS_PER_PROJECT; packs += 1) {
-      const staged = await tryStep(stageNextPack(cycle, project));
+      const staged = await tryStep(stageNextPack(cycle, project, until));
       if (staged) result.staged += 1;
-      if (staged !== 'more') break;
+      if (!staged?.hasMore) break;
+      until = staged.toSequence;
     }
   }
   if (!isCurrent()) return result;
@@ -117,8 +119,15 @@ export async function runAttendanceRecoveryCycle(input: RecoveryCycleInput): Pro
   return { ...result, status: 'staged_partial' };
 }
 
-/** The native core says where the stream stands, so a pack that got lost on the way is simply made again. */
-async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<'all' | 'more' | null> {
+/**
+ * The native core says where the stream stands, so a pack that got lost on the way is simply made again: not at once, as it
+ * may say so only when the last one is uploaded.
+ */
+async function stageNextPack(
+  cycle: Cycle,
+  project: ProjectOwner,
+  stagedUntil: number,
+): Promise<{ toSequence: number; hasMore: boolean } | null> {
   const { db, native, isCurrent, databaseEpoch } = cycle;
   const selected = await readSelectedEpoch(db, project);
   const scope: RecoveryProjectScope = { ...project, source: 'offline_v2', epoch: selected?.epoch ?? databaseEpoch };
@@ -129,6 +138,8 @@ async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<'all'
     cycle.pruneBudget -= (await cycle.tryStep(pruning)) ?? 0;
   }
 
+  if (cursor.afterSequence < stagedUntil) return null;
+
   const readPage = selected ? readRebasedRecoveryPackPage : readRecoveryExportPackPage;
   const page = await readPage(db, scope, cursor.afterSequence);
   if (!page) return null;
@@ -136,7 +147,7 @@ async function stageNextPack(cycle: Cycle, project: ProjectOwner): Promise<'all'
   const pack = buildPack(scope, range, cursor.previousPackId ?? null);
   if (!isCurrent()) return null;
   sealedPackId(await native.stage(JSON.stringify(pack)), pack);
-  return page.isCut && page.baselineCompleteSequence !== null ? 'more' : 'all';
+  return { toSequence: range.toSequence, hasMore: page.isCut && page.baselineCompleteSequence !== null };
 }
 
 /** A copy that ends between a visit and the operation that belongs to it would lack the visit. */
