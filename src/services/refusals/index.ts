@@ -48,7 +48,8 @@ const listSubmissions = async (): Promise<PendingSubmission[]> =>
  * meanwhile, or the worker to another site: nothing else on the phone would tell of it.
  */
 export async function listStoppedEntries(): Promise<Entry[]> {
-  const [actions, events] = [await listMobileAgentRelease1FieldActions(), await listMobileAgentRelease1TaskEvents()];
+  const actions = await listMobileAgentRelease1FieldActions(undefined, { isStopped: true });
+  const events = await listMobileAgentRelease1TaskEvents();
   const submissions = (await listSubmissions()).filter(pendingSubmissionsService.wasRefused);
   const newer = new Set<string>();
   return [...actions, ...events.map(fromEvent), ...submissions.map(fromSubmission)]

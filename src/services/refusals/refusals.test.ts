@@ -96,9 +96,10 @@ test.each<[FieldActionType, Record<string, string | number | boolean>]>([
     expect(await listMobileAgentRelease1FieldActions(actionType)).toMatchObject([{ failureDisposition: 'permanent' }]),
   );
 
-  // As after five hundred newer ones.
-  jest.spyOn(mobileAgentV1Store, 'listFieldActions').mockResolvedValueOnce([]);
+  // As many as it has sent lie there, and home asks at every change.
+  const readSent = jest.spyOn(mobileAgentV1Store, 'listFieldActions').mockClear();
   expect(await reopenRefused(id)).toEqual(expect.any(String));
+  expect(readSent).not.toHaveBeenCalled();
   expect(await toSend[actionType]!()).toMatchObject({ payload, corrects: id });
   const correct = (operationId?: string) =>
     recordMobileAgentRelease1FieldAction({ ...(action as object), operationId, corrects: id } as never);

@@ -147,6 +147,21 @@ test('lists all that the office lacks, but nothing that another may have replace
   expect([await listed(ME), await listed(COLLEAGUE)]).toEqual([['a', 'waiting'], []]);
 });
 
+test('lists what was refused, with what was done with the same tasks, and nothing else that the office has', async () => {
+  const { store, db } = await openWithLeasedAction();
+  const about = (subjectId: string) => ({ subject: taskSnapshot(1, subjectId).subject });
+  await store.enqueueFieldAction(fieldAction('of event', about('refused event')));
+  await store.enqueueFieldAction(fieldAction('elsewhere', about('other')));
+  await store.enqueueFieldAction(fieldAction('later'));
+  await store.recordTaskWorkerEvent({ scope: ME, taskId: 'refused event', eventType: 'completed', eventId: 'e' });
+  await db.run("UPDATE task_worker_events_v1 SET state = 'dead_letter'");
+  await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt: fieldReceipt('a', { status: 'rejected' }) });
+  await db.run("UPDATE field_action_outbox_v1 SET state = 'done' WHERE operation_id <> 'a'");
+  const listed = async (scope: typeof ME) =>
+    (await store.listStoppedFieldActions(scope)).map(({ operationId }) => operationId);
+  expect([await listed(ME), await listed(COLLEAGUE)]).toEqual([['a', 'of event', 'later'], []]);
+});
+
 test("a snapshot only moves forward, and a deleted subject's is listed on request", async () => {
   const { store } = await openTestStore();
   const upsert = async (revision: number, changes = {}) =>

@@ -280,3 +280,26 @@ export async function listUndeliveredFieldActions(source: ConnectionSource, scop
   );
   return rows.map(mapFieldAction);
 }
+
+/**
+ * All that was given up or refused, oldest first, with whatever else the worker has handed in of the same tasks: it may
+ * have taken the place of a refused change.
+ */
+export async function listStoppedFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
+  assertScope(scope);
+  const db = await source.getDb();
+  const owner = ownerColumns(scope);
+  const isOwn = allEqual(owner);
+  const isStopped = `${isOwn} AND state = 'dead_letter'`;
+  const rows = await db.all<Columns>(
+    `SELECT * FROM ${FIELD_ACTIONS.table} WHERE rowid IN (
+      SELECT rowid FROM ${FIELD_ACTIONS.table} WHERE ${isStopped}
+      UNION SELECT rowid FROM ${FIELD_ACTIONS.table} INDEXED BY idx_field_action_subject
+        WHERE ${isOwn} AND ${IS_TASK_ACTION} AND subject_id IN (
+          SELECT subject_id FROM ${FIELD_ACTIONS.table} WHERE ${isStopped}
+          UNION SELECT task_id FROM task_worker_events_v1 WHERE ${isStopped}))
+      ORDER BY created_at, rowid`,
+    Array.from({ length: 4 }, () => Object.values(owner)).flat(),
+  );
+  return rows.map(mapFieldAction);
+}

@@ -93,6 +93,7 @@ export class MobileAgentV1Store {
   readonly getLatestTaskStepsAction = this.bind(fieldActions.getLatestTaskStepsAction);
   readonly listFieldActions = this.bind(fieldActions.listFieldActions);
   readonly listUndeliveredFieldActions = this.bind(fieldActions.listUndeliveredFieldActions);
+  readonly listStoppedFieldActions = this.bind(fieldActions.listStoppedFieldActions);
 
   readonly getConversationMediaCache = this.bind(mediaCache.getConversationMediaCache);
   readonly putConversationMediaCache = this.bind(mediaCache.putConversationMediaCache);

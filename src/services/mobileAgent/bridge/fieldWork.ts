@@ -3,6 +3,7 @@ import {
   type FieldAction,
   type FieldEvidenceEnvelope,
   type FieldSubjectType,
+  type MobileAgentScope,
   type MobileAgentV1Store,
   type MobileAgentWorker,
   mobileAgentV1Store as store,
@@ -36,14 +37,24 @@ export async function giveUpMobileAgentRelease1FieldAction(operationId: string):
   if (session) await store.giveUpRefusedFieldAction(session, operationId);
 }
 
-/** The newest and all that the server does not have, oldest first; without what was refused and has been corrected. */
-export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {
-  const session = await getRelease1Session();
-  if (!session) return [];
+async function listNewestAndUndelivered(session: MobileAgentScope): Promise<FieldAction[]> {
   const undelivered = await store.listUndeliveredFieldActions(session);
   const newest = await store.listFieldActions(session, FIELD_ACTIONS_LISTED);
   const known = new Set(newest.map(({ operationId }) => operationId));
-  const actions = [...undelivered.filter(({ operationId }) => !known.has(operationId)), ...newest];
+  return [...undelivered.filter(({ operationId }) => !known.has(operationId)), ...newest];
+}
+
+/**
+ * The newest and all that the server does not have, oldest first; without what was refused and has been corrected. With
+ * `isStopped` only what goes out no more by itself, and what may have taken its place.
+ */
+export async function listMobileAgentRelease1FieldActions(
+  actionType?: string,
+  { isStopped = false } = {},
+): Promise<FieldAction[]> {
+  const session = await getRelease1Session();
+  if (!session) return [];
+  const actions = await (isStopped ? store.listStoppedFieldActions(session) : listNewestAndUndelivered(session));
   return withoutCorrected(actions.filter((action) => !actionType || action.actionType === actionType));
 }
 
