@@ -27,8 +27,8 @@ export function useEntered<Value>(form: string, subject: string | null, initial:
 }
 
 /**
- * For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. What he can only
- * choose is shown, and not kept.
+ * For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. Of what he has
+ * only chosen it keeps the choices that it names: neither a day nor a task.
  */
 export function useEnteredForm<Form extends object>(
   form: string,
@@ -36,11 +36,12 @@ export function useEnteredForm<Form extends object>(
   initial: Form,
   says: (form: Form) => boolean,
   site: string | null = null,
+  choicesOf?: (form: Form) => Partial<Form>,
 ) {
   const draft = useEnteredDraft<Form>(form, subject);
-  const { value, meant } = useStore(draft.store);
+  const { value, chosen: kept, meant } = useStore(draft.store);
   const [chosen, choose] = useStateOf<Partial<Form>>(`${form} ${subject}`, {});
-  const shown = value ?? { ...initial, ...chosen };
+  const shown = value ?? { ...initial, ...kept, ...chosen };
   const here = { projectId: site, taskId: null };
   return {
     value: shown,
@@ -49,7 +50,8 @@ export function useEnteredForm<Form extends object>(
       const next = { ...shown, ...change };
       // What he has not touched, such as the day, may have become another since.
       choose(value ? next : { ...chosen, ...change });
-      draft.set(says(next) ? next : undefined, here);
+      if (says(next)) draft.set(next, here);
+      else draft.set(undefined, here, undefined, choicesOf?.(next));
     },
     makeTodays(change: Partial<Form> = {}): void {
       const next = { ...shown, ...change };

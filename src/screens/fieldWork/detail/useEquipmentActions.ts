@@ -43,6 +43,7 @@ export function useEquipmentActions(detail: SubjectDetail) {
     EMPTY_MACHINE_FORMS.equipment_inspection,
     ({ note }) => note !== '',
     site,
+    ({ verdict }) => ({ verdict }),
   );
   const defect = useEnteredForm(
     'equipment_defect',

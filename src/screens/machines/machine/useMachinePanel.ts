@@ -37,6 +37,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     EMPTY_FORM,
     saysSomething,
     machine?.projectId,
+    ({ verdict }) => ({ verdict }),
   );
   const { value: form } = typed;
   const meant = isOfItsDay(door) ? typed.meant : undefined;

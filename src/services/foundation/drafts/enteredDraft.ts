@@ -15,6 +15,8 @@ export interface EnteredScope extends CompleteSessionOwner {
 interface Entered<Value> {
   /** Absent as long as the worker has entered nothing: what he has only looked at is no draft. */
   value?: Value;
+  /** Of a form in which nothing is written yet. */
+  chosen?: Partial<Value>;
   meant?: Meant;
 }
 
@@ -34,6 +36,7 @@ export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
   },
   idOf: (draft) => JSON.stringify(draft),
   hasContent: ({ value }) => value !== undefined,
+  choicesOf: ({ chosen }) => ({ chosen }),
 });
 
 /** Nobody has typed anything by then. */
@@ -74,8 +77,13 @@ export class EnteredDraft<Value> {
   };
 
   /** Undefined empties the form. Each change is shown at once and stored at once. */
-  readonly set = (value: Value | undefined, here?: Place, meant = this.store.getState().meant): void => {
-    this.keep(enteredDrafts.edited({ value, meant }, here) as Entered<Value>);
+  readonly set = (
+    value: Value | undefined,
+    here?: Place,
+    meant = this.store.getState().meant,
+    chosen?: Partial<Value>,
+  ): void => {
+    this.keep(enteredDrafts.edited({ value, chosen, meant }, here) as Entered<Value>);
   };
 
   /** It was sent. */
@@ -95,8 +103,9 @@ export class EnteredDraft<Value> {
     const loadAgain = () => sleep(UNREAD_PAUSE_MS).then(load);
     const stored = await load()
       .catch(loadAgain)
-      .catch(() => ({}));
-    if (!this.isChanged && 'value' in stored) this.store.setState(stored as Entered<Value>, true);
+      .catch((): Entered<unknown> => ({}));
+    const isAnything = stored.value !== undefined || stored.chosen;
+    if (!this.isChanged && isAnything) this.store.setState(stored as Entered<Value>, true);
   }
 }
 
