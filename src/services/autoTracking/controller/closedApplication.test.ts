@@ -24,7 +24,8 @@ import { TrackingInitialiser } from './initialise';
 const { companyId, workerId } = WORKER;
 const day = [{ from: MORNING, to: MORNING + 10 * HOUR }];
 const { id: _id, name, latitude: lat, longitude: lng, radius } = SITE_A;
-const project = { _id, name, companyId, location: { lat, lng, radius: radius! } };
+const wakeCircle = { lat, lng, radius: 900 };
+const project = { _id, name, companyId, location: { lat, lng, radius: radius!, wakeCircle } };
 
 let phone: PhoneWithCore;
 const configureJson = jest.fn(async (config: string, sites: string) =>
@@ -63,7 +64,7 @@ it('tells the core what has changed, and nothing else', async () => {
   expect([await timesTold(), await timesTold()]).toEqual([1, 1]);
   const moved = { ...project, location: { ...project.location, lat: lat + 0.01 } };
   expect([await timesTold({ rows: [moved] }), await timesTold({ rows: [moved] })]).toEqual([2, 2]);
-  expect((await phone.module.exportDiagnostics()).sites).toMatchObject([{ id: _id, latitude: lat + 0.01 }]);
+  expect((await phone.module.exportDiagnostics()).sites).toMatchObject([{ id: _id, latitude: lat + 0.01, wakeCircle }]);
   expect(await timesTold({ rows: [] })).toBe(3);
   expect((await phone.module.exportDiagnostics()).sites).toEqual([]);
   setServerAutoMockLocationGate(false);

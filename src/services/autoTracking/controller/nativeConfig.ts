@@ -59,6 +59,7 @@ function toNativeSite(site: WorkSite, assignedPriority: number): WorkSite {
     assignedPriority,
     geofenceType: site.geofenceType ?? null,
     polygon: Array.isArray(site.polygon) ? site.polygon.map(({ lat, lng }) => ({ lat, lng })) : null,
+    wakeCircle: site.wakeCircle ?? null,
   };
 }
 
