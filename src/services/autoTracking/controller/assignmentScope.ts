@@ -9,6 +9,8 @@ export interface AssignmentScope {
   status: AssignmentScopeStatus;
   count: number | null;
   isAwaitingCount: boolean;
+  /** By the office, on his projects. */
+  isAnswered: boolean;
   isConfirmedEmpty: boolean;
   /** The company assigns nobody: every project counts. */
   isAllProjectsFallback: boolean;
@@ -37,6 +39,7 @@ export function resolveAssignmentScope(
     status: isLoading ? 'loading' : isConfirmedEmpty ? 'empty' : 'ready',
     count,
     isAwaitingCount,
+    isAnswered,
     isConfirmedEmpty,
     isAllProjectsFallback: isRelevant && !isStrict && isAnswered && !isAssigned,
     isStrict,

@@ -36,9 +36,7 @@ export type ScopeSource =
   | 'assigned_projects_loading'
   | 'assigned_projects'
   | 'all_projects'
-  | 'offline_db_scoped'
-  | 'offline_db_company'
-  | 'preserved_memory'
+  | 'cached_worksites'
   | 'native_shadow_only'
   | 'confirmed_empty';
 

@@ -1,5 +1,4 @@
 import type { AttendanceCoreHealthSnapshot, WorkSite } from '#platform/attendanceCore';
-import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { type OfflineProject, offlineDb } from '@/database/asyncStorageDb';
 import type { BootstrapProject } from '@/services/workerSession/mobileSessionBootstrap';
@@ -9,7 +8,6 @@ import { buildWorkSiteScope } from './workSiteScope';
 
 const SCOPE = '@offline_geofenced_scope:ana';
 const owner = { companyId: 'firm', workerId: 'ana', sessionGeneration: 1, hasToken: true };
-const MINUTE = 60_000;
 const project = (_id: string): BootstrapProject => ({
   _id,
   companyId: 'firm',
@@ -57,7 +55,6 @@ async function sitesOf(known: Known) {
 }
 
 beforeEach(async () => {
-  owner.sessionGeneration += 1;
   await offlineDb.initialize();
   offlineDb.projectsCache = [];
   await keyValue.multiRemove(await keyValue.getAllKeys());
@@ -95,34 +92,22 @@ test.each<[string, Known, object]>([
   expect(await sitesOf(known)).toMatchObject(expected),
 );
 
-test('a start without a network goes on with where the office last had him work', async () => {
-  offlineDb.projectsCache = [stored('house'), stored('school'), stored('off', { geofence_enabled: 0 })];
+test.each<[string, Known]>([
+  ['without sites', {}],
+  ['that takes him off all of them', { isStrict: true }],
+])('until the office answers, the sites of its last answer stand; one %s ends that at once', async (_, answer) => {
+  offlineDb.projectsCache = [stored('house'), stored('school')];
+  await keyValue.setItem(SCOPE, '["house","school"]');
+  expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
+  await sitesOf({ siteSnapshot: snapshot, projects: ['yard'] });
   expect(await sitesOf({ isAnswered: false })).toMatchObject({
-    sites: ['house', 'school'],
-    scopeSource: 'offline_db_company',
-    scopeTruth: 'loading_with_local_scope',
-  });
-  await keyValue.setItem(SCOPE, JSON.stringify([' school ', 7]));
-  expect(await sitesOf({ isAnswered: false })).toMatchObject({ sites: ['school'], scopeSource: 'offline_db_scoped' });
-  expect((await sitesOf({ isAnswered: false, siteSnapshot: snapshot })).sites).toEqual(['house', 'school']);
-});
-
-test('while the office’s list is awaited anew, the last one stands for a quarter of an hour', async () => {
-  await sitesOf({ projects: ['house'] });
-  const now = clock.now();
-  jest.spyOn(clock, 'now').mockReturnValue(now + 14 * MINUTE);
-  expect(await sitesOf({ isAnswered: false })).toMatchObject({
-    sites: ['house'],
-    scopeSource: 'preserved_memory',
+    sites: ['house', 'yard'],
+    scopeSource: 'cached_worksites',
     scopeTruth: 'loading_with_local_scope',
   });
   expect((await sitesOf({ isAnswered: false, workerId: 'ion' })).sites).toEqual([]);
-  jest.spyOn(clock, 'now').mockReturnValue(now + 30 * MINUTE);
-  expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
 
-  // The office's word ends it at once.
-  await sitesOf({ projects: ['house'] });
-  await sitesOf({ isStrict: true });
+  expect((await sitesOf(answer)).sites).toEqual([]);
   expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
 });
 
@@ -141,22 +126,6 @@ describe('the phone’s own list of projects', () => {
     });
     await keyValue.setItem(SCOPE, '["gone"]');
     expect(await sitesOf({})).toMatchObject({ confirmedEmptySource: 'runtime_sites' });
-  });
-
-  test('is read with broken shapes in it', async () => {
-    const polygon = [
-      { lat: 1, lng: 1 },
-      { lat: 1, lng: 2 },
-      { lat: 2, lng: 2 },
-    ];
-    offlineDb.projectsCache = [
-      stored('drawn', { location_geofenceType: 'polygon', location_polygon: JSON.stringify(polygon) }),
-      stored('broken', { location_polygon: '[', location_wakeCircle: '{"lat":1}' }),
-    ];
-    const [drawn, broken] = (await scopeOf({})).sites;
-    expect(drawn).toMatchObject({ polygon, radius: 50 });
-    expect(broken).toMatchObject({ radius: 300 });
-    expect(broken!.wakeCircle).toBeUndefined();
   });
 
   test('keeps nobody from being recorded when it cannot be read', async () => {

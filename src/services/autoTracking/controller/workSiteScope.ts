@@ -2,9 +2,7 @@ import type { WorkSite } from '#platform/attendanceCore';
 import { buildWorkSitesFromProjects, countProjectsMissingGeometry } from '@/services/attendanceCore/projectWorkSites';
 import type { AutomationLifecycle } from '@/services/attendanceMode/pontajConfigBuilder';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
-import { isSameSignIn } from '@/store/signedIn';
 import type { PlainRecord } from '@/utils/plainData';
-import { isWaitOver, startWait, type Wait } from '@/utils/time';
 import {
   buildWorkSitesFromRuntimeSiteSnapshot,
   hasWorksiteCoverage,
@@ -12,7 +10,7 @@ import {
 } from '../runtimeWorkSites';
 import type { AssignmentScope } from './assignmentScope';
 import type { TrackingOwner } from './owner';
-import { isLocated, readGeofencedScope, readStoredProjects, siteOfStoredProject, storedProjectId } from './storedSites';
+import { isLocated, keepLastSites, readGeofencedScope, readLastSites, readStoredProjects } from './storedSites';
 import type { NativeShadow, ScopeLabels } from './types';
 
 export interface WorkSiteScope extends ScopeLabels {
@@ -27,18 +25,9 @@ export interface ScopeRequest {
   nativeHealth: NativeShadow['health'];
 }
 
-const HOLD_MS = 900_000;
-
-/** The last list in this process. It stands while the office's is awaited anew, or nobody would be seen to arrive meanwhile. */
-let held: { owner: TrackingOwner; sites: WorkSite[]; life: Wait } | null = null;
-
-function heldFor(owner: TrackingOwner): WorkSite[] {
-  return held && isSameSignIn(held.owner, owner) && !isWaitOver(held.life) ? held.sites : [];
-}
-
 /**
- * Which places are to be watched for the worker: the published ones, and the projects of which the office has told. What the
- * phone has stored of those stands in for them until it has.
+ * Which places are to be watched for the worker: the published ones, and the projects of which the office has told. Until it
+ * has answered, also after a start without a network, those of its last answer stand.
  */
 export async function buildWorkSiteScope(request: ScopeRequest): Promise<WorkSiteScope> {
   return new ScopeBuilder(request).build();
@@ -67,15 +56,14 @@ class ScopeBuilder {
   async build(): Promise<WorkSiteScope> {
     const { owner, assignment } = this.request;
     this.takeAssignedSites();
+    if (!assignment.isAnswered) await this.takeLastSites();
     if (assignment.isConfirmedEmpty) this.confirmEmpty();
     // Nothing that the phone has stored may keep the worker from being recorded.
-    else if (owner.companyId) await this.takeStoredProjects(owner.companyId).catch(() => undefined);
+    else if (owner.companyId) await this.countStoredProjects(owner.companyId).catch(() => undefined);
     const { sites, scopeSource } = this.scope;
-    if (sites.length > 0) {
-      this.take(sites, scopeSource);
-      held = { owner, sites, life: startWait(HOLD_MS) };
-    } else if (this.isLoading) this.bridgeLoading();
-    else held = null;
+    if (sites.length > 0) this.take(sites, scopeSource);
+    else if (this.isLoading) this.tellWhatCoreWatches();
+    if (assignment.isAnswered) await keepLastSites(owner, sites);
     return this.scope;
   }
 
@@ -123,36 +111,31 @@ class ScopeBuilder {
     });
   }
 
-  private async takeStoredProjects(companyId: string): Promise<void> {
+  private async takeLastSites(): Promise<void> {
+    const sites = await readLastSites(this.request.owner);
+    if (sites.length === 0) return;
+    this.take(sites, 'cached_worksites');
+    const metadata = { source: 'storage', preservedSitesCount: sites.length };
+    this.report('assignment_scope_loading_preserved_sites', metadata);
+  }
+
+  /** They tell why there may be nothing to watch. */
+  private async countStoredProjects(companyId: string): Promise<void> {
     const { owner, assignment } = this.request;
     const projects = await readStoredProjects(companyId);
     const scopedIds = await readGeofencedScope(owner.workerId);
     const isInScope = scopedIds.length > 0 ? (id: string) => scopedIds.includes(id) : () => !assignment.isStrict;
     const candidates = projects.filter(
-      (project) => project.geofence_enabled !== 0 && isInScope(String(storedProjectId(project))),
+      (project) => project.geofence_enabled !== 0 && isInScope(String(project.convex_id ?? project.id)),
     );
-    const sites = candidates.filter(isLocated).map(siteOfStoredProject);
-    const unlocated = candidates.length - sites.length;
-    this.scope.localGeofencedScopeCount = sites.length;
+    const located = candidates.filter(isLocated).length;
+    const unlocated = candidates.length - located;
+    this.scope.localGeofencedScopeCount = located;
     this.scope.projectsMissingGeometryCount = Math.max(this.scope.projectsMissingGeometryCount, unlocated);
 
-    const isToldByOffice = assignment.projects.length > 0;
-    if (sites.length > 0 && !isToldByOffice) {
-      this.take(this.merge(sites), scopedIds.length > 0 ? 'offline_db_scoped' : 'offline_db_company');
-    } else if (this.isCovered || this.isLoading) return;
-    else if (unlocated > 0) this.markEmpty('missing_geometry');
+    if (this.isCovered || this.isLoading || !assignment.isAnswered) return;
+    if (unlocated > 0) this.markEmpty('missing_geometry');
     else if (scopedIds.length > 0) this.markEmpty('runtime_sites');
-  }
-
-  private bridgeLoading(): void {
-    const sites = heldFor(this.request.owner);
-    if (sites.length === 0) {
-      this.tellWhatCoreWatches();
-      return;
-    }
-    this.take(sites, 'preserved_memory');
-    const metadata = { source: 'memory', preservedSitesCount: sites.length };
-    this.report('assignment_scope_loading_preserved_sites', metadata);
   }
 
   /** While the server has not said where the worker is assigned, an empty list means that nothing is known yet. */
