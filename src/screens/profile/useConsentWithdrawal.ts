@@ -4,6 +4,15 @@ import { useAuthStore } from '@/store/authStore';
 
 export type ConsentWithdrawal = ReturnType<typeof useConsentWithdrawal>;
 
+/** On a full phone it counts all the same, and the server is told. Rejects where it does not count. */
+export async function withdrawConsent(): Promise<void> {
+  try {
+    await useAuthStore.getState().clearTrackingConsent();
+  } catch (error) {
+    if (useAuthStore.getState().trackingConsentAccepted === true) throw error;
+  }
+}
+
 export function useConsentWithdrawal() {
   const isKnown = useAuthStore((session) => session.hasTrackingConsent !== null);
   const isGranted = useAuthStore((session) => session.trackingConsentAccepted === true) && isKnown;
@@ -13,13 +22,10 @@ export function useConsentWithdrawal() {
 
   async function withdraw(): Promise<void> {
     setOutcome(null);
-    let hasFailed = false;
-    try {
-      await useAuthStore.getState().clearTrackingConsent();
-    } catch {
-      // On a full phone it counts all the same, and the server is told.
-      hasFailed = useAuthStore.getState().trackingConsentAccepted === true;
-    }
+    const hasFailed = await withdrawConsent().then(
+      () => false,
+      () => true,
+    );
     setOutcome(hasFailed ? 'error' : 'success');
     setAsking(hasFailed);
   }

@@ -2,7 +2,9 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { http } from '#platform/http';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
+import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
 import { resolveEntryTargetRoute } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
@@ -38,11 +40,16 @@ function open() {
   return onAnswer;
 }
 
+afterEach(() => {
+  jest.restoreAllMocks();
+  mockRouter.replace.mockClear();
+});
+
 test('without a network a new notice keeps nobody from ending his shift', async () => {
   phone.network.disconnect();
   const onAnswer = open();
   fireEvent.press(await screen.findByText('Prefer pontaj manual'));
-  await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/'));
+  await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/(tabs)'));
   expect(onAnswer).toHaveBeenCalledTimes(1);
   const { workerNotice, ...session } = useAuthStore.getState();
   const checked = { isKioskOpen: false, permissionsChecked: true, consentChecked: true, needsPermissions: true };
@@ -60,6 +67,27 @@ test('whoever keeps his consent has not answered, and is led on as soon as there
   await act(async () => undefined);
   expect(onAnswer).not.toHaveBeenCalled();
   expect(useAuthStore.getState().trackingConsentAccepted).toBe(true);
+});
+
+test('whoever takes his consent back there has withdrawn it, and is at his tabs', async () => {
+  phone.network.disconnect();
+  open();
+  useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true });
+  jest.spyOn(alertService, 'show').mockResolvedValue(1);
+  fireEvent.press(await screen.findByText('Prefer pontaj manual'));
+  await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/(tabs)'));
+  expect(useAuthStore.getState()).toMatchObject({ hasTrackingConsent: false, trackingConsentAccepted: null });
+  const owner = { companyId: 'casa', workerId: 'ana', sessionGeneration: 1 };
+  expect(await consentWithdrawalService.hasPendingOf(owner)).toBe(true);
+});
+
+test('while the firm has no notice, the phone stops recording whoever reads so, once his visit is over', async () => {
+  const text = JSON.stringify({ success: true, firmName: 'Casa', notice: null, status: { state: 'not_published' } });
+  jest.spyOn(http, 'request').mockResolvedValue({ ok: true, status: 200, url: '', headers: {}, text });
+  const stop = jest.spyOn(seamlessTracking, 'disable');
+  open();
+  await screen.findByText(/telefonul nu îți ia locul/);
+  expect(stop.mock.calls).toEqual([[{ afterVisit: true }]]);
 });
 
 test('a session that is renewed meanwhile takes nothing away that he has filled in', async () => {

@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button, type ButtonProps } from '@/components/Button';
@@ -11,8 +11,10 @@ import { FontScaleText } from '@/components/text';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerPrivateSessionCurrent } from '@/hooks/useWorkerSession';
 import { useMobileCopy } from '@/i18n';
+import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES } from '@/theme/ink';
+import { withdrawConsent } from '../profile/useConsentWithdrawal';
 import { isSureToGoByHand } from './declineTracking';
 
 interface ContinueWithoutNoticeProps extends Pick<ButtonProps, 'label' | 'variant' | 'style'> {
@@ -26,11 +28,13 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
 
   const goOn = async () => {
     if (!isCurrent()) return;
+    const { trackingConsentAccepted, continueWithoutPublishedNotice } = useAuthStore.getState();
     try {
       if (!(await isSureToGoByHand()) || !isCurrent()) return;
       onAnswer();
-      await useAuthStore.getState().continueWithoutPublishedNotice();
-      if (isCurrent()) router.replace('/');
+      await (trackingConsentAccepted ? withdrawConsent() : continueWithoutPublishedNotice());
+      // The entry would ask whoever has withdrawn once more.
+      if (isCurrent()) router.replace('/(tabs)');
     } catch (error) {
       if (isCurrent()) throw error;
     }
@@ -62,6 +66,8 @@ export function InsteadOfNotice({ children }: { children: ReactNode }) {
 /** Until there is something to agree to, the worker goes on without automatic attendance. */
 export function NoticeNotPublished({ onAnswer }: Pick<ContinueWithoutNoticeProps, 'onAnswer'>) {
   const { copy } = useMobileCopy();
+  // As the page says, also for whoever agreed to an earlier one. Whoever is at work is still seen to leave.
+  useEffect(() => void seamlessTracking.disable({ afterVisit: true }), []);
   return (
     <InsteadOfNotice>
       <Icon name="document-text-outline" size={48} color={INK_SURFACES.textMuted} />
