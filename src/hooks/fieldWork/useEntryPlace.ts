@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type AssignedProjectsState, selectedAssignedWorkerProjectId } from '@/services/fieldWork/assignedProjects';
+import { type AssignedProjectsState, siteOfForm } from '@/services/fieldWork/assignedProjects';
 import { type Meant, NOWHERE, type Place } from '@/services/foundation/drafts/meant';
 
 interface EntryEditor<Patch> {
@@ -20,9 +20,8 @@ export function useEntryPlace<Patch>(
 ) {
   const [place, open] = useState(NOWHERE);
   const wanted = place.projectId ?? todaysSite;
-  const isKnown = sites?.kind === 'ready';
   // He was on the site of an entry that he has begun, also when he has been moved since.
-  const siteId = meant?.projectId ?? (isKnown ? selectedAssignedWorkerProjectId(sites.projects, wanted) : wanted);
+  const siteId = meant?.projectId ?? (sites ? siteOfForm(sites, wanted) : wanted);
   const taskId = siteId === null ? null : (meant ?? place).taskId;
   const here = { projectId: siteId, taskId };
   function choose(chosen: Place): void {

@@ -1,4 +1,5 @@
 import { type AssignedProjectsState, resolveAssignedWorkerProjects } from '@/services/fieldWork/assignedProjects';
+import { useBackendConnected } from '../useBackendConnected';
 import { useCurrentShiftProjectId } from '../useCurrentShiftProjectId';
 import { useMobileSessionBootstrap } from '../useMobileSessionBootstrap';
 import { usePhoneIsOnline } from '../usePhoneIsOnline';
@@ -16,6 +17,7 @@ export function useAssignedProjects(): AssignedProjectsState {
     bootstrap,
     kept: useKeptSites(bootstrap.workerProjectScope),
     offline: !usePhoneIsOnline(),
+    isConnected: useBackendConnected(),
     currentProjectId: useCurrentShiftProjectId(),
   });
 }

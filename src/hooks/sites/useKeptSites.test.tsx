@@ -7,6 +7,8 @@ import { convex } from '@/services/foundation/convex';
 import { officeTime } from '@/utils/time';
 import { useAssignedProjects } from './useAssignedProjects';
 
+jest.mock('../useBackendConnected', () => ({ useBackendConnected: () => true }));
+
 const ana = { companyId: 'firma', workerId: 'ana', sessionGeneration: 1 };
 
 test('after a restart on a silent network a form is offered the sites that the phone keeps', async () => {

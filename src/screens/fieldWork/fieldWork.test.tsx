@@ -46,6 +46,7 @@ jest.mock('expo-router/react-navigation', () => ({
   useNavigation: jest.fn(),
   usePreventRemove: jest.fn(),
 }));
+jest.mock('@/hooks/useBackendConnected', () => ({ useBackendConnected: () => true }));
 jest.mock('@/services/mobileAgent/bridge');
 jest.mock('@/services/fieldWork/assignedProjects', () => ({
   ...jest.requireActual('@/services/fieldWork/assignedProjects'),

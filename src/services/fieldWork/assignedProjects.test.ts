@@ -4,6 +4,7 @@ import {
   type AssignedProjectsInput,
   resolveAssignedWorkerProjects,
   selectedAssignedWorkerProjectId,
+  siteOfForm,
   withSiteOfEntry,
 } from './assignedProjects';
 
@@ -29,7 +30,8 @@ function offer(rows: BootstrapProject[], changes: Changes = {}) {
     myProjects: rows,
     ...changes,
   };
-  return resolveAssignedWorkerProjects({ sessionToken: 'token', ...owner, offline: false, ...changes, bootstrap });
+  const heard = { offline: false, isConnected: true };
+  return resolveAssignedWorkerProjects({ sessionToken: 'token', ...owner, ...heard, ...changes, bootstrap });
 }
 
 test.each<[Changes, string]>([
@@ -88,4 +90,21 @@ test('"no site" is said only when the list is whole', () => {
   expect(offer([site('a')], { myProjects: [] })).toMatchObject({ kind: 'unverified', partial: true });
   const bootstrap = { session, projects: { source: 'assigned', hasMore: true } };
   expect(offer([site('a')], { bootstrap })).toMatchObject({ kind: 'ready', partial: true });
+});
+
+const kept = [site('a')];
+const partial = { session, projects: { source: 'assigned', hasMore: true } };
+
+test.each<[string, BootstrapProject[], Changes, string | null]>([
+  ['while the list is read', [], { isLoading: true }, 'new'],
+  ['beside those that the phone keeps', [], { isLoading: true, kept }, 'new'],
+  ['without a network', [], { isLoading: true, kept, offline: true, isConnected: false }, 'new'],
+  ['after a list that was heard before the network went', [site('a')], { offline: true }, 'new'],
+  ['where only the phone believes in its network', [site('a')], { isConnected: false }, 'new'],
+  ['in a list that is not whole', [site('a')], { bootstrap: partial }, 'new'],
+  ['where the office has answered with it', [site('a'), site('new')], {}, 'new'],
+  ['where the office has answered without it', [site('a')], {}, null],
+  ['where the office has answered with none', [], {}, null],
+])('a form that was opened for a site, %s', (_, rows, changes, siteId) => {
+  expect(siteOfForm(offer(rows, changes), 'new')).toBe(siteId);
 });

@@ -24,6 +24,8 @@ export interface AssignedProjectsState {
   /** The server holds more assigned locations than the phone received. */
   partial: boolean;
   offline: boolean;
+  /** The office's whole list, heard over a connection that stands: what it lacks is none of the worker's sites. */
+  isConclusive: boolean;
 }
 
 export interface AssignedProjectsInput {
@@ -42,6 +44,8 @@ export interface AssignedProjectsInput {
   /** Stands in for the server's answer until it comes. */
   kept?: readonly SiteRow[];
   offline: boolean;
+  /** To the backend: a phone may believe in its network while nobody answers. */
+  isConnected: boolean;
   /** Of the worker's present shift. */
   currentProjectId?: string | null;
 }
@@ -73,16 +77,16 @@ export function named(rows: readonly SiteRow[]): AssignedProject[] {
 
 /** The work locations that a form may offer: assigned to this worker by the server, and planned or under way. */
 export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): AssignedProjectsState {
-  const { companyId, kept = [], offline, currentProjectId } = input;
+  const { companyId, kept = [], offline, isConnected, currentProjectId } = input;
   const presentFirst = (offered: readonly AssignedProject[]) => [
     ...offered.filter(({ id }) => id === currentProjectId),
     ...offered.filter(({ id }) => id !== currentProjectId),
   ];
   const obstacle = whyNoOffer(input);
   if ((obstacle === 'offline' || obstacle === 'loading') && kept.length > 0) {
-    return { kind: 'ready', projects: presentFirst(named(kept)), partial: false, offline };
+    return { kind: 'ready', projects: presentFirst(named(kept)), partial: false, offline, isConclusive: false };
   }
-  if (obstacle) return { kind: obstacle, projects: [], partial: false, offline };
+  if (obstacle) return { kind: obstacle, projects: [], partial: false, offline, isConclusive: false };
 
   const { myProjects, bootstrap: answer } = input.bootstrap;
   const projects = presentFirst(
@@ -90,7 +94,8 @@ export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): Ass
   );
   const partial = answer?.projects?.hasMore === true || (answer?.projects?.rows?.length ?? 0) > myProjects.length;
   const kindWithoutProjects = partial ? 'unverified' : 'empty';
-  return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline };
+  const isConclusive = isConnected && !offline && !partial;
+  return { kind: projects.length > 0 ? 'ready' : kindWithoutProjects, projects, partial, offline, isConclusive };
 }
 
 /** The first one until the worker chooses. What is no longer offered selects nothing. */
@@ -101,6 +106,10 @@ export function selectedAssignedWorkerProjectId(
   const wanted = requestedId ?? projects[0]?.id;
   return projects.find(({ id }) => id === wanted)?.id ?? null;
 }
+
+/** A form takes the site for which it was opened: the phone may not have heard yet that it is the worker's. */
+export const siteOfForm = (sites: AssignedProjectsState, openedFor: string | null): string | null =>
+  sites.isConclusive ? selectedAssignedWorkerProjectId(sites.projects, openedFor) : openedFor;
 
 export {
   resolveAssignedWorkerProjects as resolveMaterialProjects,

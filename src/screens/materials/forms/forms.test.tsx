@@ -24,6 +24,7 @@ const sites = (...ids: string[]): AssignedProjectsState => ({
   projects: ids.map((id) => ({ id, name: id })),
   partial: false,
   offline: false,
+  isConclusive: true,
 });
 
 jest.mock('@/services/mobileAgent/bridge', () => ({
@@ -111,6 +112,19 @@ test('a form that was opened for a site that is no longer offered is for none un
   act(() => result.current.chooseSite('casa'));
   await waitFor(() => expect(place()).toEqual(['casa', null, true]));
   await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
+});
+
+test('a request from a task is for its site also before the phone has heard of that', async () => {
+  const offered = { ...sites('bloc'), offline: true, isConclusive: false };
+  const props = propsOf({ preset: { projectId: 'casa', taskId: 'gard' }, offered });
+  const { result } = renderHook(() => useRequestForm(props));
+  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
+  act(() => result.current.edit({ quantity: '2' }));
+  record.mockClear();
+  await act(async () => result.current.send());
+  expect(record.mock.calls).toMatchObject([[{ subject: { subjectId: 'casa' }, payload: { taskId: 'gard' } }]]);
+  await settled();
 });
 
 test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
