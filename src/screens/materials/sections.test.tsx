@@ -551,6 +551,16 @@ test('a request that was decided leaves the list where that cannot be read again
   expect(screen.queryByText(/^De aprobat/)).toBeNull();
 });
 
+test('a request that is decided without a network reads as not sent', async () => {
+  const row = { requestId: 'far', updatedAt: 7, requesterName: 'Ion', urgency: 'normal', lines: [], yours: false };
+  await showSignedIn(<ApproveRequestsSection loadRows={async () => ({ rows: [row], partial: false })} />);
+  await sees('De aprobat · 1');
+  act(() => phone.network.disconnect());
+  await press('Aprobă');
+  await sees(/^Decizia nu s-a trimis. Ai nevoie de semnal/);
+  act(() => phone.network.connect());
+});
+
 test('nobody is offered to decide a request of his own, and a rejection carries its reason', async () => {
   const row = { updatedAt: 7, requesterName: 'Ion', urgency: 'urgent', lines: [], yours: false };
   const rows = [

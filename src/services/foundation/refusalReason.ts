@@ -7,6 +7,8 @@ const REASONS = {
   access: /forbidden|not_assigned|not_on_site|not_site_boss|not_your_site|cannot_approve|permission|scope/i,
   gone: /not_found|deleted|missing/i,
   invalid: /invalid|too_many|too_long|range/i,
+  /** By the phone itself, which has no network. */
+  unsent: /not_sent/,
 };
 
 export type RefusalReason = keyof typeof REASONS;

@@ -55,5 +55,6 @@ export const DECISION_ERRORS = {
   changed: 'Cererea s-a schimbat între timp. Am citit lista din nou.',
   own: 'Cererea ta o aprobă altcineva.',
   access: 'Nu mai poți aproba cererile acestui șantier de pe telefon.',
+  unsent: 'Decizia nu s-a trimis. Ai nevoie de semnal; încearcă din nou.',
   otherwise: 'Serverul nu a confirmat. Încearcă din nou.',
 };
