@@ -1,12 +1,13 @@
 import { fieldSubjectStatus, fieldSubjectTitle, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
 import type { ReadState } from '@/services/foundation/readState';
 import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
+import { trimmedOrNull } from '@/utils/plainData';
 import { useRead } from '../useRead';
 import { useWorkerSession } from '../useWorkerSession';
 
 export interface SiteTaskChoices {
   state: ReadState;
-  tasks: { id: string; title: string }[];
+  tasks: { id: string; title: string; siteName: string | null }[];
 }
 
 /** How many of them a form offers. */
@@ -18,7 +19,11 @@ async function readChoices(projectId: string): Promise<SiteTaskChoices['tasks']>
   const snapshots = await listMobileAgentRelease1FieldSubjects({ subjectType: 'task', limit: 200 });
   return snapshots
     .filter((task) => task.subject.projectId === projectId && !isClosedTaskStatus(fieldSubjectStatus(task)))
-    .map((task) => ({ id: task.subject.subjectId, title: fieldSubjectTitle(task) }));
+    .map((task) => ({
+      id: task.subject.subjectId,
+      title: fieldSubjectTitle(task),
+      siteName: trimmedOrNull(task.payload.projectName),
+    }));
 }
 
 /** The worker's open tasks on one site, as the phone has them; the last to change come first. */

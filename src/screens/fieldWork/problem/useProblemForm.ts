@@ -33,8 +33,8 @@ export function useProblemForm(entry: ReportEntry) {
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
   const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor, assigned);
   const { siteId, taskId } = place;
-  const sites = withSiteOfEntry(assigned, siteId, useSiteNames());
   const taskChoices = useSiteTaskChoices(siteId);
+  const sites = withSiteOfEntry(assigned, siteId, useSiteNames(taskChoices.tasks[0]));
   const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 
   const [isSaved, setSaved] = useState(false);

@@ -16,7 +16,7 @@ import { useUsageForm } from './useUsageForm';
 const task = (subjectId: string, projectId: string) =>
   ({
     subject: { subjectType: 'task', subjectId, projectId },
-    payload: { title: subjectId, status: 'assigned' },
+    payload: { title: subjectId, status: 'assigned', projectName: `Șantierul ${projectId}` },
   }) as never;
 
 const sites = (...ids: string[]): AssignedProjectsState => ({
@@ -118,7 +118,8 @@ test('a request from a task is for its site also before the phone has heard of t
   const offered = { ...sites('bloc'), offline: true, isConclusive: false };
   const props = propsOf({ preset: { projectId: 'casa', taskId: 'gard' }, offered });
   const { result } = renderHook(() => useRequestForm(props));
-  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  const siteOfTask = { id: 'casa', name: 'Șantierul casa' };
+  await waitFor(() => expect(result.current.sites.projects).toContainEqual(siteOfTask));
   act(() => result.current.pick({ materialId: 'm', name: 'Ciment', unit: 'sac' }));
   act(() => result.current.edit({ quantity: '2' }));
   record.mockClear();

@@ -42,7 +42,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   // Of a task that he has finished, the worker comes for none.
   const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
   if (!meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
-  const nameOfSite = useSiteNames();
+  const nameOfSite = useSiteNames(taskChoices.tasks[0]);
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);
   const [hasFailed, setFailed] = useState(false);
