@@ -158,8 +158,18 @@ test('lists what was refused, with what was done with the same tasks, and nothin
   await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt: fieldReceipt('a', { status: 'rejected' }) });
   await db.run("UPDATE field_action_outbox_v1 SET state = 'done' WHERE operation_id <> 'a'");
   const listed = async (scope: typeof ME) =>
-    (await store.listStoppedFieldActions(scope)).map(({ operationId }) => operationId);
+    (await store.listStoppedFieldActions(scope, 500)).map(({ operationId }) => operationId);
   expect([await listed(ME), await listed(COLLEAGUE)]).toEqual([['a', 'of event', 'later'], []]);
+});
+
+test('what the office holds for review is told no more after enough newer ones: nobody can take it off the list', async () => {
+  const { store } = await openWithLeasedAction();
+  const receipt = fieldReceipt('a', { status: 'review_required' });
+  await store.applyFieldActionReceipt({ operationId: 'a', owner, receipt });
+  await store.enqueueFieldAction(fieldAction('later', { subject: taskSnapshot(1, 'other').subject }));
+  const listed = async (newest: number) =>
+    (await store.listStoppedFieldActions(ME, newest)).map(({ operationId }) => operationId);
+  expect([await listed(2), await listed(1)]).toEqual([['a'], []]);
 });
 
 test("a snapshot only moves forward, and a deleted subject's is listed on request", async () => {

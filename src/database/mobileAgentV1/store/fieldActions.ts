@@ -265,17 +265,20 @@ export async function listFieldActions(source: ConnectionSource, scope: MobileAg
 }
 
 /**
- * All that the office does not have, oldest first. Without ticks: each submission tells them anew, and an old one nothing.
- * Without what was refused before its task came back to the worker, too: he has reported it anew since, or is asked to.
+ * Not ticks: each submission tells them anew, and an old one nothing. Nor what was refused before its task came back to
+ * the worker: he has reported it anew since, or is asked to. Nor what the office holds for review.
  */
+const IS_LACKED = `synced_at IS NULL AND server_receipt_status IS NOT 'review_required'
+  AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION})`;
+
+/** All that the office does not have, oldest first. */
 export async function listUndeliveredFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
   assertScope(scope);
   const db = await source.getDb();
   const owner = ownerColumns(scope);
   const rows = await db.all<Columns>(
     `SELECT * FROM ${FIELD_ACTIONS.table} WHERE ${allEqual(owner)} AND state IN (${sqlList(AGENT_STATES.unfinished)})
-      AND synced_at IS NULL AND server_receipt_status IS NOT 'review_required'
-      AND NOT (${IS_TASK_ACTION} AND ${IS_STEP_SUBMISSION}) ORDER BY created_at, rowid`,
+      AND ${IS_LACKED} ORDER BY created_at, rowid`,
     Object.values(owner),
   );
   return rows.map(mapFieldAction);
@@ -283,9 +286,10 @@ export async function listUndeliveredFieldActions(source: ConnectionSource, scop
 
 /**
  * All that was given up or refused, oldest first, with whatever else the worker has handed in of the same tasks: it may
- * have taken the place of a refused change.
+ * have taken the place of a refused change. What the office does not lack goes once there are so many newer ones: nobody
+ * can take what it holds for review off a list.
  */
-export async function listStoppedFieldActions(source: ConnectionSource, scope: MobileAgentScope) {
+export async function listStoppedFieldActions(source: ConnectionSource, scope: MobileAgentScope, newest: number) {
   assertScope(scope);
   const db = await source.getDb();
   const owner = ownerColumns(scope);
@@ -298,8 +302,10 @@ export async function listStoppedFieldActions(source: ConnectionSource, scope: M
         WHERE ${isOwn} AND ${IS_TASK_ACTION} AND subject_id IN (
           SELECT subject_id FROM ${FIELD_ACTIONS.table} WHERE ${isStopped}
           UNION SELECT task_id FROM task_worker_events_v1 WHERE ${isStopped}))
+      AND (state <> 'dead_letter' OR ${IS_LACKED}
+        OR rowid IN (SELECT rowid FROM ${FIELD_ACTIONS.table} WHERE ${isOwn} ORDER BY ${NEWEST_FIRST} LIMIT ?))
       ORDER BY created_at, rowid`,
-    Array.from({ length: 4 }, () => Object.values(owner)).flat(),
+    [...Array.from({ length: 5 }, () => Object.values(owner)).flat(), newest],
   );
   return rows.map(mapFieldAction);
 }

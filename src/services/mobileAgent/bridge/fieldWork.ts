@@ -54,7 +54,9 @@ export async function listMobileAgentRelease1FieldActions(
 ): Promise<FieldAction[]> {
   const session = await getRelease1Session();
   if (!session) return [];
-  const actions = await (isStopped ? store.listStoppedFieldActions(session) : listNewestAndUndelivered(session));
+  const actions = await (isStopped
+    ? store.listStoppedFieldActions(session, FIELD_ACTIONS_LISTED)
+    : listNewestAndUndelivered(session));
   return withoutCorrected(actions.filter((action) => !actionType || action.actionType === actionType));
 }
 
