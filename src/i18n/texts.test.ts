@@ -26,6 +26,8 @@ const WITHOUT_ENGLISH = new Set([
   'Reîncercări: ',
 ]);
 
+const WHAT_IT_IS = 'Orvanta este o aplicație de pontaj automat pentru firmele din România. Ea îți oferă:';
+
 const SOURCE = join(__dirname, '..');
 
 /** Romanian in every language: words for support, documents, notices that show as they are, steps through a phone. */
@@ -194,6 +196,11 @@ test('both languages of a text hold the same placeholders', () => {
     ([text, shown]) => placeholdersOf(text) !== placeholdersOf(shown),
   );
   expect(unequal).toEqual([]);
+});
+
+test('in English only the terms call automatic attendance by the name of the product', () => {
+  const named = [...dictionaries.en].filter(([, english]) => english.includes('Orvanta'));
+  expect(named.map(([, english]) => english)).toEqual([featureTexts.termsTexts[WHAT_IT_IS]]);
 });
 
 test('a text that stands in several tables reads alike in all of them', () => {

@@ -1,6 +1,6 @@
 export const kioskTexts = {
   'Modul chioșc se activează de către firmă — nu ai nimic de setat aici.':
-    'Kiosk mode is switched on by the company — there is nothing for you to set up here.',
+    'Kiosk mode is switched on by the company. There is nothing for you to set up here.',
   'Se inițializează kiosk-ul...': 'Initializing kiosk...',
   'Datele chioșcului nu au putut fi citite.': 'The kiosk’s data could not be read.',
 

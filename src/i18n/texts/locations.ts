@@ -4,13 +4,13 @@ export const locationsTexts = {
   Toate: 'All',
   Mâine: 'Tomorrow',
   'Se încarcă locațiile…': 'Loading locations…',
-  'Locațiile nu sunt disponibile': 'Locations are unavailable',
+  'Locațiile nu sunt disponibile': 'Workplaces are unavailable',
   'Nu putem confirma lista acum. Verifică conexiunea și sesiunea contului.':
     'We cannot confirm the list right now. Check your connection and your account session.',
   'Locurile tale vor apărea aici': 'Your workplaces will appear here',
   'Când responsabilul îți atribuie o locație, găsești aici adresa și traseul.':
     'When your supervisor assigns you a location, you will find its address and directions here.',
-  'Nicio locație găsită': 'No location found',
+  'Nicio locație găsită': 'No workplace found',
   'Încearcă alt nume sau revino la toate locațiile.': 'Try another name or go back to all locations.',
   'Lista este parțială. Căutarea include doar locațiile încărcate.':
     'The list is partial. The search covers only the loaded locations.',

@@ -29,16 +29,16 @@ export const notificationTexts = {
   'Pontajul e salvat pe telefon și așteaptă verificarea firmei.':
     'Your attendance is saved on your phone and waits for your company to check it.',
 
-  'Orvanta s-a oprit': 'Orvanta has stopped',
-  'Orvanta are nevoie de tine': 'Orvanta needs you',
+  'Orvanta s-a oprit': 'Automatic attendance has stopped',
+  'Orvanta are nevoie de tine': 'Automatic attendance needs you',
   'Orvanta nu mai rulează corect. Deschide aplicația ca să-l repornim.':
-    'Orvanta is no longer running properly. Open the app so that we can restart it.',
+    'Automatic attendance is no longer running properly. Open the app so that we can restart it.',
   'Ca să te pontăm automat, activează permisiunea de locație „Permite mereu". Așa nu mai trebuie să marchezi manual.':
     'To clock you in automatically, set the location permission to “Allow all the time”. Then you no longer have to do it by hand.',
   'Permisiunile de locație nu mai sunt complete (Mereu + Precisă). Verifică-le în setări ca pontajul să meargă singur.':
     'The location permissions are no longer complete (Always + Precise). Check them in settings so that the time clock runs by itself.',
   'Activează serviciile de locație (GPS) ca să continue Orvanta.':
-    'Turn on location services (GPS) so that Orvanta can go on.',
+    'Turn on location services (GPS) so that automatic attendance can go on.',
   'Pontajul în fundal este oprit. Deschide aplicația ca să-l reactivezi.':
     'The time clock has stopped in the background. Open the app to turn it on again.',
   'Serviciul de locație este inactiv. Deschide aplicația și verifică setările de locație.':
@@ -50,6 +50,7 @@ export const notificationTexts = {
   'Nu am mai primit semnal de locație recent. Deschide aplicația și verifică serviciile de locație.':
     'We have had no location signal lately. Open the app and check the location services.',
   'Nu ai locații active pentru Orvanta. Anunță administratorul ca să le adauge.':
-    'You have no active work sites in Orvanta. Ask your administrator to add them.',
-  'Verifică setările de locație ca Orvanta să rămână activ.': 'Check the location settings so that Orvanta stays on.',
+    'You have no active locations for automatic attendance. Ask your administrator to add them.',
+  'Verifică setările de locație ca Orvanta să rămână activ.':
+    'Check the location settings so that automatic attendance stays on.',
 } as const;
