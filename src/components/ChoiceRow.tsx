@@ -11,8 +11,8 @@ interface ChoiceRowProps {
   /** Where the label alone does not say enough. */
   accessibilityLabel?: string;
   isChosen: boolean;
-  /** What is chosen, where the row stands for a thing: a check mark at its end tells the chosen one. */
-  icon?: IconName;
+  /** Of the thing for which the row stands, or null: a check mark at its end then tells the chosen one. */
+  icon?: IconName | null;
   onPress: () => void;
   testID?: string;
 }
@@ -42,13 +42,15 @@ export function ChoiceRow({
       style={({ pressed }) => [styles.row, isChosen && styles.chosen, pressed && styles.pressed]}
       testID={testID}
     >
-      <Icon
-        name={icon ?? ICONS[kind][isChosen ? 'on' : 'off']}
-        size={26}
-        color={isChosen ? GN_ACCENTS.lime : INK_SURFACES.textMuted}
-      />
+      {icon !== null && (
+        <Icon
+          name={icon ?? ICONS[kind][isChosen ? 'on' : 'off']}
+          size={26}
+          color={isChosen ? GN_ACCENTS.lime : INK_SURFACES.textMuted}
+        />
+      )}
       <FontScaleText style={styles.label}>{label}</FontScaleText>
-      {icon && isChosen && <Icon name="checkmark" size={22} color={GN_ACCENTS.lime} />}
+      {icon !== undefined && isChosen && <Icon name="checkmark" size={22} color={GN_ACCENTS.lime} />}
     </Pressable>
   );
 }

@@ -31,14 +31,15 @@ export interface ChoicesProps<Value> {
 export const MOST_CHIPS = 12;
 
 interface ChoiceFromListProps<Value> extends ChoicesProps<Value> {
-  /** What is chosen, where it is a thing. */
   icon?: IconName;
+  /** Of each choice in the list, where they are things. */
+  rowIcon?: IconName | null;
   /** Below the choices. */
   note?: string | false;
 }
 
 /** For more choices than anybody reads through: a form draws only the chosen one, and the others stand in a list behind it. */
-export function ChoiceFromList<Value>({ icon, note, ...choice }: ChoiceFromListProps<Value>) {
+export function ChoiceFromList<Value>({ icon = 'list-outline', rowIcon, note, ...choice }: ChoiceFromListProps<Value>) {
   const { copy } = useMobileCopy();
   const { label, options, chosen, onChoose, isDisabled = false } = choice;
   const [isOpen, setOpen] = useState(false);
@@ -62,7 +63,7 @@ export function ChoiceFromList<Value>({ icon, note, ...choice }: ChoiceFromListP
         accessibilityLabel={prompt}
         accessibilityValue={{ text: chosenText }}
         aria-expanded={isOpen}
-        icon={icon ?? 'list-outline'}
+        icon={icon}
         iconAfter="chevron-down"
         isDisabled={isDisabled}
         label={chosenText ?? prompt}
@@ -80,7 +81,7 @@ export function ChoiceFromList<Value>({ icon, note, ...choice }: ChoiceFromListP
             <View style={styles.row}>
               <ChoiceRow
                 accessibilityLabel={item.accessibilityLabel}
-                icon={icon}
+                icon={rowIcon}
                 isChosen={item.value === chosen}
                 kind="radio"
                 label={item.text}

@@ -25,6 +25,7 @@ export function SiteRequirements({ safety }: { safety: MySafety }) {
         label={copy('Alege locația')}
         onChoose={safety.choose}
         options={named(sites).map(({ id, name }) => ({ value: id, text: name }))}
+        rowIcon="location-outline"
       />
       {whyNoSites && <FontScaleText style={type.muted}>{copy(whyNoSites)}</FontScaleText>}
       {safety.areSitesPartial && (

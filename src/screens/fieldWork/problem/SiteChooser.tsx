@@ -31,6 +31,7 @@ export function SiteChooser({ form }: { form: ProblemForm }) {
         note={sites.partial && PARTIAL_SITES}
         onChoose={chooseSite}
         options={sites.projects.map(({ id, name }) => ({ value: id, text: name || copy('Șantier') }))}
+        rowIcon={null}
       />
       <SiteOffer
         isChosen={sites.projects.some(({ id }) => id === siteId)}
