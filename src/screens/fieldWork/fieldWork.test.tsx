@@ -320,6 +320,21 @@ test.each<[string, ComponentType, object, string, readLast: string]>([
   },
 );
 
+test('a task’s page asks for no photo any more once there is one, also before that is sent', async () => {
+  const asked = /^Biroul cere o poză cu lucrarea gata/;
+  subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress', requiresPhoto: true }]];
+  jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
+  jest.spyOn(camera, 'takePhoto').mockResolvedValue({ uri: 'file:///zid.jpg' } as Photo);
+  jest.spyOn(singleCalls, 'mutation').mockRejectedValue(new Error('Server Error'));
+  await showDetail('task', 'zid');
+  await screen.findByDisplayValue('8:00', {}, PATIENCE);
+  await press('Trimit spre verificare');
+  await sees(asked);
+  await press('Fă o poză');
+  await screen.findByLabelText('Scoate poza 1', {}, PATIENCE);
+  await waitUntilGone(() => screen.queryAllByText(asked));
+});
+
 test('a photo and a problem whose token is renewed on their way arrive with the new one', async () => {
   jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
   jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {

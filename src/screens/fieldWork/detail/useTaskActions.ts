@@ -4,7 +4,7 @@ import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
-import { mayReport } from '@/services/fieldWork/tasks/reportChecks';
+import { mayReport, PHOTO_WANTED } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, type TaskReport } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskStep } from './detailRules';
 import { useReviewWaitPull } from './useReviewWaitPull';
@@ -22,6 +22,12 @@ export function useTaskActions(detail: SubjectDetail) {
   const { note, setNote, hours, photos, steps } = work;
   const reporting = useOneAtATime();
   const requiresPhoto = task?.payload.requiresPhoto === true;
+
+  const { setMessage } = detail;
+  const photoCount = photos.photos.length;
+  useEffect(() => {
+    if (photoCount > 0) setMessage((told) => (told?.text === PHOTO_WANTED ? null : told));
+  }, [photoCount, setMessage]);
 
   const { companyId, workerId } = task ?? {};
   useEffect(() => {
