@@ -2,6 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
+import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { hapticService } from '@/services/feedback';
@@ -12,7 +13,7 @@ import {
   journalDraftCreateInput,
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
-import { hasChosenSite, NOWHERE } from '@/services/foundation/drafts/meant';
+import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { isRead } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import type { DailyLogState } from './useDailyLog';
@@ -35,8 +36,8 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const chosenSite = !meant && value && hasChosenSite(value) ? value.projectId : null;
-  const place = useEntryPlace<Partial<JournalDraft>>(meant, chosenSite ?? todaysSite, editor);
+  const place = useEntryPlace<Partial<JournalDraft>>(meant, todaysSite, editor);
+  useChosenPlace({ value, meant }, place.open, isOpen);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();

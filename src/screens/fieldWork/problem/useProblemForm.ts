@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
@@ -32,6 +33,7 @@ export function useProblemForm(entry: ReportEntry) {
   const assigned = useAssignedProjects();
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
   const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor, assigned);
+  useChosenPlace(draft, place.open);
   const { siteId, taskId } = place;
   const taskChoices = useSiteTaskChoices(siteId);
   const sites = withSiteOfEntry(assigned, siteId, useSiteNames(taskChoices.tasks[0]));

@@ -128,6 +128,27 @@ test('a request from a task is for its site also before the phone has heard of t
   await settled();
 });
 
+test('the site and task that he has only chosen are there when he opens the form again, but not from another task', async () => {
+  const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
+    initialProps: { preset: null } as Opening,
+  });
+  await waitFor(() => expect(result.current.draft.value).not.toBeNull());
+  const place = () => [result.current.siteId, result.current.taskId];
+  act(() => result.current.chooseSite('casa'));
+  act(() => result.current.chooseTask('gard'));
+  for (const [preset, expected] of [
+    [null, ['casa', 'gard']],
+    [{ projectId: 'bloc', taskId: 'zid' }, ['bloc', 'zid']],
+    [null, ['casa', 'gard']],
+  ] as const) {
+    rerender({ preset: null, isOpen: false });
+    rerender({ preset });
+    await settled();
+    expect(place()).toEqual(expected);
+  }
+  await act(async () => materialRequestDraftService.save(BOGDAN, emptyMaterialRequestDraft()));
+});
+
 test('a request keeps the site whose task was chosen, and a half-written one its own', async () => {
   const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
     initialProps: { preset: null } as Opening,

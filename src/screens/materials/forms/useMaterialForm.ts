@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
@@ -52,6 +53,7 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setSaved(false);
     setFailed(false);
   }, [isOpen, preset, editor, open]);
+  useChosenPlace(options.draft, open, isOpen && !preset?.projectId);
 
   /** Answers whether the phone has it, while the screen is there to say so. */
   async function send(): Promise<boolean> {

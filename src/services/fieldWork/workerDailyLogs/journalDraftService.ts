@@ -1,6 +1,5 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import { hasChosenSite } from '@/services/foundation/drafts/meant';
 import type { EntryDraft } from '@/services/foundation/drafts/openEntry';
 import type { CompleteSessionOwner, SessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
@@ -89,10 +88,7 @@ export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>(
   idOf: ({ revision }) => revision,
   hasContent: ({ submission, temperature, notes, workDescription, issues }) =>
     submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
-  choicesOf: ({ weather, ...draft }) => ({
-    weather,
-    ...(hasChosenSite(draft) && { projectId: draft.projectId, initialProjectId: draft.initialProjectId }),
-  }),
+  choicesOf: ({ weather }) => ({ weather }),
 });
 
 export const hasJournalDraftEdits = (draft: JournalDraft) => journalDraftService.isBegun(draft, emptyJournalDraft());

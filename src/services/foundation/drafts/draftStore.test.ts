@@ -8,7 +8,7 @@ import { materialRequestDraftService } from '@/services/materials/drafts/request
 import { LeaveDraftEditor } from '@/services/submissions/leaveDraftEditor';
 import { leaveDraftService } from '@/services/submissions/leaveDraftService';
 import { officeTime } from '@/utils/time';
-import type { Meant, Place } from './meant';
+import { chosenPlaceOf, type Meant, type Place, type SiteForm } from './meant';
 import type { OpenDraft } from './openDraft';
 
 const ION = { companyId: 'firma', workerId: 'ion' };
@@ -19,7 +19,10 @@ const SCHOOL = { projectId: 'școala', taskId: 'zid' };
 const BLOCK = { projectId: 'bloc', taskId: null };
 
 interface Form {
-  open(): OpenDraft<never, object> & { update(patch: object, here?: Place): void };
+  open(): OpenDraft<never, object> & {
+    update(patch: object, here?: Place): void;
+    choose(place: Place, here: Place): void;
+  };
   drafts: { refill(scope: object, written: object, about: Meant): Promise<void> };
   scope?: object;
   /** What can be chosen, and what stands there before. */
@@ -98,6 +101,33 @@ describe.each(Object.entries(FORMS))('in %s', (_, { open, drafts, scope = ION, c
     const untouched = await comeBack();
     expect(untouched.value).toMatchObject(before);
     expect(untouched.isBegun).toBe(false);
+  });
+
+  const testOfSite = isOfNoSite ? () => undefined : test;
+  testOfSite('a site and task that he chose are chosen when he comes back, unless it opens for others', async () => {
+    const form = await comeBack();
+    const placeOf = ({ value }: typeof form) => chosenPlaceOf(value as SiteForm);
+    form.choose(SCHOOL, BLOCK);
+    form.update(chosen, SCHOOL);
+    now.mockReturnValue(TUESDAY);
+    const school = placeOf(form);
+    expect(school).toMatchObject({ projectId: 'școala' });
+    const next = await comeBack();
+    expect([placeOf(next), aboutOf(next)]).toEqual([school, undefined]);
+    for (const typed of [text, '']) next.update({ [written]: typed }, school);
+    const emptied = await comeBack();
+    expect([placeOf(emptied), aboutOf(emptied)]).toEqual([school, undefined]);
+    emptied.update({ [written]: text }, school);
+    expect(aboutOf(emptied)).toMatchObject({ at: TUESDAY, ...school });
+
+    await emptied.discard();
+    emptied.choose(SCHOOL, BLOCK);
+    emptied.choose(BLOCK, school!);
+    expect(emptied.isBegun).toBe(false);
+    emptied.choose(SCHOOL, BLOCK);
+    emptied.update({ [written]: text }, { projectId: 'hala', taskId: null });
+    expect(aboutOf(emptied)).toMatchObject({ projectId: 'hala', taskId: null });
+    await emptied.discard();
   });
 
   test('only what was written stands against a refused entry', async () => {

@@ -2,7 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { dropUndefined } from '@/utils/plainData';
-import { asNow, begunWith, type Meant, meantOf, meantWith, type Place, withMeant } from './meant';
+import { asNow, begunWith, chosenPlaceIn, type Meant, meantOf, meantWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
 
@@ -26,7 +26,7 @@ export interface DraftKind<Scope, Draft> {
    * is sent as of now has none.
    */
   hasContent?(draft: Draft): boolean;
-  /** What he can choose before he writes. It is chosen when he comes back. */
+  /** What he can choose before he writes, beside site and task. It is chosen when he comes back. */
   choicesOf?(draft: Draft): object;
 }
 
@@ -54,16 +54,17 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
   /** What it is about, once something was written. */
   const meant = (draft: Draft): Meant | undefined => meantOf(draft, kind.hasContent?.(draft) ?? false);
 
+  const choicesOf = (draft: Draft) => ({ ...chosenPlaceIn(draft), ...kind.choicesOf?.(draft) });
+
   /** As its worker finds it again. Of a refused entry that he has emptied nothing is left. */
   function left(scope: Scope, draft: Draft): Draft {
     if (kind.hasContent?.(draft) !== false) return draft;
-    return { ...kind.empty(scope), ...(!meant(draft)?.corrects && kind.choicesOf?.(draft)) };
+    return { ...kind.empty(scope), ...(!meant(draft)?.corrects && choicesOf(draft)) };
   }
 
   /** Whether he has written or chosen anything. */
   const isBegun = (draft: Draft, empty: Draft): boolean =>
-    kind.hasContent?.(draft) !== false ||
-    JSON.stringify(kind.choicesOf?.(draft)) !== JSON.stringify(kind.choicesOf?.(empty));
+    kind.hasContent?.(draft) !== false || JSON.stringify(choicesOf(draft)) !== JSON.stringify(choicesOf(empty));
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {

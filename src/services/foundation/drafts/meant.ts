@@ -22,8 +22,9 @@ export interface SiteForm {
   relatedTaskId?: string | null;
   /** The midnight of a journal entry's day. */
   date?: number | null;
-  /** The site with which a journal entry was begun. */
+  /** The site and task with which it was begun. */
   initialProjectId?: string | null;
+  initialTaskId?: string | null;
   /** The moment of the first letter. */
   begunAt?: OfficeTime;
   correctsId?: string;
@@ -39,15 +40,27 @@ export const placeOf = ({ projectId, taskId, relatedTaskId }: SiteForm): Place =
   taskId: taskId ?? relatedTaskId ?? null,
 });
 
-/** Another site than the one with which it was begun, which a journal entry knows. */
-export const hasChosenSite = ({ projectId, initialProjectId = projectId }: SiteForm) => projectId !== initialProjectId;
-
 /** The place as that form has it. */
 export const placeIn = (draft: SiteForm, { projectId, taskId }: Place): Partial<SiteForm> => ({
   projectId,
   ...('taskId' in draft && { taskId }),
   ...('relatedTaskId' in draft && { relatedTaskId: taskId }),
 });
+
+/** The site and task that the worker has chosen himself: others than those with which it was begun. */
+export function chosenPlaceOf(draft: SiteForm): Place | undefined {
+  const { projectId, taskId } = placeOf(draft);
+  const { initialProjectId = projectId, initialTaskId = taskId } = draft;
+  return projectId === initialProjectId && taskId === initialTaskId ? undefined : { projectId, taskId };
+}
+
+/** As it is stored among his other choices. */
+export function chosenPlaceIn(draft: object): Partial<SiteForm> {
+  const chosen = isSiteForm(draft) && chosenPlaceOf(draft);
+  if (!chosen) return {};
+  const { initialProjectId, initialTaskId } = draft;
+  return { ...placeIn(draft, chosen), initialProjectId, initialTaskId };
+}
 
 /** None of a form in which nothing was entered: its site is that of its next opening. */
 export function meantOf(draft: object, hasContent: boolean): Meant | undefined {
@@ -72,7 +85,10 @@ export function withMeant<Draft extends object>(draft: Draft, meant: Meant | und
 
 /** As it is when it is begun. */
 export const begunWith = <Draft extends object>(draft: Draft, meant: Meant): Draft =>
-  withMeant('initialProjectId' in draft ? { ...draft, initialProjectId: meant.projectId } : draft, meant);
+  withMeant(
+    isSiteForm(draft) ? { ...draft, initialProjectId: meant.projectId, initialTaskId: meant.taskId } : draft,
+    meant,
+  );
 
 /**
  * An entry belongs to the moment of its first letter: then its day, and the site and task that the worker saw, are fixed.

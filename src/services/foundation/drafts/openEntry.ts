@@ -3,8 +3,8 @@ import type { CompleteSessionOwner } from '@/store/authStore';
 import { type OfficeTime, officeTime } from '@/utils/time';
 import {
   begunWith,
+  chosenPlaceOf,
   handedIn,
-  hasChosenSite,
   type Meant,
   type Place,
   placeIn,
@@ -26,11 +26,13 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
     const held = this.editable;
     if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
     const meant = this.drafts.meantOf(held);
+    const seen = here ?? placeOf(held);
+    const chosen = chosenPlaceOf(held);
     // Before the phone knew his sites he saw none.
     const begun =
-      meant?.projectId || hasChosenSite(held)
+      meant?.projectId || (chosen && !changes(chosen, seen))
         ? held
-        : begunWith(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
+        : begunWith(held, { at: officeTime.now(), ...meant, ...seen });
     const { projectId = begun.projectId } = patch;
     // The task is one of the site that he leaves.
     const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });

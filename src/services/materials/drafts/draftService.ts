@@ -92,8 +92,9 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     if (!isRecord(value)) throw unreadable();
     const fields = Object.entries<FieldReader<unknown>>(kind.fields).map(([name, read]) => [name, read(value[name])]);
     if (fields.some(([, read]) => read === undefined)) throw unreadable();
-    const { submission = null, begunAt, correctsId } = value;
-    const draft = { ...Object.fromEntries(fields), submission, begunAt, correctsId } as Draft;
+    const { submission = null, begunAt, correctsId, initialProjectId, initialTaskId } = value;
+    const begun = { begunAt, correctsId, initialProjectId, initialTaskId };
+    const draft = { ...Object.fromEntries(fields), submission, ...begun } as Draft;
     if (submission !== null && !isSubmission(submission, draft)) throw unreadable();
     return draft;
   }
