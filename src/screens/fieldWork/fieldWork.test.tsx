@@ -335,6 +335,23 @@ test('a task’s page asks for no photo any more once there is one, also before 
   await waitUntilGone(() => screen.queryAllByText(asked));
 });
 
+test('a problem can be saved once the tasks of its site stand above the button, which they move', async () => {
+  let answer = () => {};
+  agent.listMobileAgentRelease1FieldSubjects.mockReturnValue(
+    new Promise((resolve) => (answer = () => resolve(snapshots()))),
+  );
+  await showSignedIn(<TerenProblemaScreen />);
+  await type('Titlu scurt', 'Gol');
+  await type('Ce s-a întâmplat?', 'Fără plasă');
+  const save = () => screen.getByRole('button', { name: 'Salvează problema' });
+  expect(save()).toBeDisabled();
+  await act(async () => answer());
+  screen.getByText('Privește o lucrare? (opțional)');
+  expect(save()).toBeEnabled();
+  await press('Șterge ciorna');
+  await press('Șterge ciorna');
+});
+
 test('a photo and a problem whose token is renewed on their way arrive with the new one', async () => {
   jest.spyOn(permissions, 'request').mockResolvedValue({ status: 'granted', canAskAgain: true });
   jest.spyOn(camera, 'takePhoto').mockImplementation(async () => {

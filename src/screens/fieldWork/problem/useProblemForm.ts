@@ -43,7 +43,9 @@ export function useProblemForm(entry: ReportEntry) {
   const [message, setMessage] = useState<string | null>(null);
   const saving = useOneAtATime();
   const isLocked = !value || value.submission !== null || saving.isBusy;
-  const isComplete = !!value && siteId !== null && isTaskConfirmed && saysEnough(value);
+  // They come above the button, and would move it from under his finger.
+  const areTasksShown = taskChoices.state !== 'loading';
+  const isComplete = !!value && siteId !== null && areTasksShown && isTaskConfirmed && saysEnough(value);
   const latestSite = useLatest(isComplete ? siteId : null);
 
   async function save(): Promise<void> {
