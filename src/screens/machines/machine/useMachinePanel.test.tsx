@@ -54,6 +54,21 @@ test('a command that the server has refused opens in its form again, and goes ou
 });
 
 test.each([
+  ['inspect', { verdict: 'defective' }],
+  ['handover', { toWorkerId: 'ana' }],
+] as const)('what was only chosen to %s is chosen when the chief opens that again', async (door, chosen) => {
+  jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+  const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
+  const { result: panel } = renderHook(() => useMachinePanel(scope));
+  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, state: 'ready' }));
+  act(() => panel.current.open(door));
+  act(() => panel.current.edit(chosen));
+  act(() => panel.current.open(null));
+  act(() => panel.current.open(door));
+  await waitFor(() => expect(panel.current.form).toMatchObject(chosen));
+});
+
+test.each([
   ['hours', { hours: '8' }, 's'],
   ['release', { note: 'Am terminat fundația' }, 't'],
 ] as const)(
