@@ -180,3 +180,29 @@ test('whose phone lies in the locker while he passes the kiosk of the next site 
     { projectId, operationalState: 'closed', payrollStatus: 'blocked_review' },
   ]);
 });
+
+test('whoever has finished at his first site, and goes back to it from the second to work, has his afternoon, and is told of its end', async () => {
+  const { titan } = DEMONSTRATION.sites;
+  const shift = { workerId, weekdays: WEEK };
+  pocket = await putPhoneIntoPocket('./src/startup/workday.scenario', ({ controls }) => {
+    controls.setAttendanceRules({ workerId, attendanceMode: 'full_auto' });
+    controls.publishShift({ ...shift, projectId, startTime: '08:00', endTime: '12:00' });
+  });
+  pocket.backend.controls.publishShift({ ...shift, projectId: titan, startTime: '13:00', endTime: '17:00' });
+  pocket.arrive();
+  await passUntil(today(), 12);
+  await press();
+  pocket.leave();
+  await passUntil(today(), 13);
+  pocket.arrive(titan);
+  await passUntil(today(), 14, 30);
+  pocket.leave();
+  await pass(3);
+  // The phone tells its core all anew.
+  pocket.backend.controls.giveLeaveDay({ workerId, dayKey: addDaysToKey(today(), 6) });
+  await pass(30);
+  pocket.arrive();
+  await passUntil(today(), 18);
+  expect(entries().map((entry) => entry.projectId)).toEqual([projectId, titan, projectId]);
+  expect(heard()).toContainEqual(expect.stringContaining('17:45 Continui munca'));
+});

@@ -16,6 +16,7 @@ export function connectAttendanceCore(): void {
     finishMobileAgentRelease1Media,
     async followUpInBackground() {
       await timeTrackingService.letGoOfEndedVisit().catch(() => undefined);
+      await timeTrackingService.resumeDutyOfOpenVisit();
       await Promise.all([
         planDutyRemindersInBackground(),
         renewPlannedNotices(),

@@ -135,6 +135,7 @@ export class TimeTrackingService {
   readonly onSensorClassification = this.bind(onSensorClassification);
   readonly stopExplicitDuty = this.bind(dutyStop.stopExplicitDuty);
   readonly clearExplicitDutyStop = this.bind(dutyStop.clearExplicitDutyStop);
+  readonly resumeDutyOfOpenVisit = this.bind(dutyStop.resumeDutyOfOpenVisit);
 
   // Positions
   readonly getCurrentLocation = this.bind(location.getCurrentLocation);
