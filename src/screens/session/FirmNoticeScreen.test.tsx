@@ -6,7 +6,7 @@ import { seamlessTracking } from '@/services/autoTracking/seamlessTimeTracking';
 import { alertService } from '@/services/feedback/alertService';
 import { consentWithdrawalService } from '@/services/workerSession/consentWithdrawalService';
 import { normalizeWorkerNoticeStatus } from '@/services/workerSession/workerNoticeClient';
-import { resolveEntryTargetRoute } from '@/startup/entryRoute';
+import { mustChooseAttendance, resolveEntryTargetRoute } from '@/startup/entryRoute';
 import { useAuthStore } from '@/store/authStore';
 import { FirmNoticeScreen } from './FirmNoticeScreen';
 
@@ -76,7 +76,10 @@ test('whoever takes his consent back there has withdrawn it, and is at his tabs'
   jest.spyOn(alertService, 'show').mockResolvedValue(1);
   fireEvent.press(await screen.findByText('Prefer pontaj manual'));
   await waitFor(() => expect(mockRouter.replace).toHaveBeenCalledWith('/(tabs)'));
-  expect(useAuthStore.getState()).toMatchObject({ hasTrackingConsent: false, trackingConsentAccepted: null });
+  // Otherwise his tabs lead him back.
+  const { workerNotice, ...session } = useAuthStore.getState();
+  expect(session.trackingConsentAccepted).toBe(false);
+  expect(mustChooseAttendance({ ...session, workerNoticeState: workerNotice!.state })).toBe(false);
   const owner = { companyId: 'casa', workerId: 'ana', sessionGeneration: 1 };
   expect(await consentWithdrawalService.hasPendingOf(owner)).toBe(true);
 });

@@ -32,8 +32,9 @@ export function ContinueWithoutNotice({ label, onAnswer, ...look }: ContinueWith
     try {
       if (!(await isSureToGoByHand()) || !isCurrent()) return;
       onAnswer();
-      await (trackingConsentAccepted ? withdrawConsent() : continueWithoutPublishedNotice());
-      // The entry would ask whoever has withdrawn once more.
+      if (trackingConsentAccepted) await withdrawConsent();
+      // Whoever has only withdrawn has not chosen, and his tabs would lead him back here, as the entry would.
+      await continueWithoutPublishedNotice();
       if (isCurrent()) router.replace('/(tabs)');
     } catch (error) {
       if (isCurrent()) throw error;

@@ -2,6 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
 import { isKioskOpen } from '@/store/openKiosk';
+import type { SignIn } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
 
 const STOP_PENDING_KEY = '@seamless_tracking_stop_pending';
@@ -58,14 +59,15 @@ export class AutomaticSwitch {
   }
 
   /** Ends the attendance of anybody but this worker: he has the phone now. */
-  reserveFor(worker: { companyId: string; workerId: string }): Promise<void> {
+  reserveFor(worker: SignIn): Promise<void> {
     return this.inTurn(async () => {
       const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
       const served = health?.captureScope;
       const isServed = served?.companyId === worker.companyId && served.workerId === worker.workerId;
       if (served && !isServed) await this.stopCore();
-      // He is back before his visit was over.
-      else await keyValue.update(STOP_PENDING_KEY, (wish) => (wish === AFTER_VISIT ? null : wish)).catch(() => null);
+      // He is back before his visit was over; a process that only begins finds the same sign-in.
+      else if (served?.sessionGeneration !== worker.sessionGeneration)
+        await keyValue.update(STOP_PENDING_KEY, (wish) => (wish === AFTER_VISIT ? null : wish)).catch(() => null);
     });
   }
 

@@ -12,6 +12,7 @@ import { resolveScheduledCheckInSite, resolveWorkSiteRuntimeCandidateKey } from 
 import { getAppBuildFingerprint } from '@/services/foundation/buildInfo';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { onSessionOwnerChange, useAuthStore } from '@/store/authStore';
+import { captureSession } from '@/store/signedIn';
 import { isRecord } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
@@ -184,7 +185,7 @@ export class SeamlessTimeTrackingService {
   followOwner(owner: CompleteSessionOwner | null): void {
     // Who only has to sign in again is still at work.
     if (!owner && useAuthStore.getState().needsReLogin) return;
-    void (owner ? this.automatic.reserveFor(owner) : this.automatic.turnOff({ afterVisit: true }));
+    void (owner ? this.automatic.reserveFor(captureSession()) : this.automatic.turnOff({ afterVisit: true }));
   }
 
   /** Tells whether everything needed is granted; it asks the worker for nothing. */

@@ -223,11 +223,25 @@ describe('with a native core', () => {
       const visit = { workerId: WORKER.workerId, companyId: WORKER.companyId, projectId: SITE_A.id };
       await phone.module.submitManualFallback({ action: 'checkin', ...visit });
       signOut();
-      signIn();
+      signIn({ ...WORKER, sessionGeneration: WORKER.sessionGeneration + 1 });
       await settled();
       await phone.module.submitManualFallback({ action: 'checkout', ...visit });
       await settled();
       expect(await isWatched()).toBe(true);
+    });
+
+    it('is not watched after his visit either when another process finds him signed in meanwhile', async () => {
+      const visit = { workerId: WORKER.workerId, companyId: WORKER.companyId, projectId: SITE_A.id };
+      await phone.module.submitManualFallback({ action: 'checkin', ...visit });
+      await seamlessTracking.disable({ afterVisit: true });
+      useAuthStore.setState({ isAuthenticated: false, needsReLogin: true });
+      signIn();
+      useAuthStore.setState({ needsReLogin: false });
+      await settled();
+      expect(await isWatched()).toBe(true);
+      await phone.module.submitManualFallback({ action: 'checkout', ...visit });
+      await settled();
+      expect(await isWatched()).toBe(false);
     });
 
     it.each<[string, () => void, boolean]>([
