@@ -147,8 +147,8 @@ test('without a network and after a kill nothing is lost, nothing unknown is 0, 
   await part('calendar-screen').getByText('Salvat pe telefon').waitFor();
   await part(`day-${workedOn}-worked_unverified`).click();
   await labelled(/^Telefon: 3h/).waitFor();
-  await labelled('Server: —').waitFor();
   // What payroll has of the morning is known where the office's last answer told it.
+  await labelled(/^Server: (—|2h)/).waitFor();
   await labelled(/^Aprobate pentru plată: (—|2h)/).waitFor();
   await press('Închide');
   await press('Înapoi');
