@@ -23,7 +23,7 @@ test.each([
 ] as const)('on a plain day a worker %s hears what he has to act on, once', async (_, attendanceMode, told) => {
   const changeShift = ({ backend }: Pick<PhoneInPocket, 'backend'>, hours: { startTime: string; endTime?: string }) => {
     const [shift] = backend.controls.listShifts({ workerId });
-    backend.change((db) => db.patch('assignments', shift!._id, { ...hours, weekdays: [1, 2, 3, 4, 5, 6, 7] }));
+    backend.change((db) => db.patch('assignments', shift!._id, { ...hours, weekdays: [0, 1, 2, 3, 4, 5, 6] }));
   };
   pocket = await putPhoneIntoPocket('./src/startup/workday.scenario', (backend) => {
     backend.controls.setAttendanceRules({ workerId, attendanceMode });
