@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type AssignedProjectsState, siteOfForm } from '@/services/fieldWork/assignedProjects';
-import { type Meant, NOWHERE, type Place } from '@/services/foundation/drafts/meant';
+import { chosenPlaceOf, type Meant, NOWHERE, type Place, type SiteForm } from '@/services/foundation/drafts/meant';
 
 interface EntryEditor<Patch> {
   update(patch: Patch, here?: Place): void;
@@ -9,16 +9,17 @@ interface EntryEditor<Patch> {
 }
 
 /**
- * The site and task of a form. Those of an untouched one are of this opening, and of the site where the worker is today:
- * the next opening may be for another task.
+ * The site and task of a form. An untouched one is about those for which it was opened, else about those that its worker has
+ * chosen there before, else about the site where he is today: the next opening may be for another task.
  */
 export function useEntryPlace<Patch>(
-  meant: Meant | undefined,
+  { value, meant }: { value: SiteForm | null; meant: Meant | undefined },
   todaysSite: string | null,
   editor: EntryEditor<Patch>,
   sites?: AssignedProjectsState,
 ) {
-  const [place, open] = useState(NOWHERE);
+  const [opened, open] = useState(NOWHERE);
+  const place = (!opened.projectId && value && chosenPlaceOf(value)) || opened;
   const wanted = place.projectId ?? todaysSite;
   // He was on the site of an entry that he has begun, also when he has been moved since.
   const siteId = meant?.projectId ?? (sites ? siteOfForm(sites, wanted) : wanted);

@@ -2,7 +2,6 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { Keyboard } from 'react-native';
 import { useJournalDraft } from '@/hooks/dailyLog/useJournalDraft';
-import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { hapticService } from '@/services/feedback';
@@ -36,8 +35,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<Partial<JournalDraft>>(meant, todaysSite, editor);
-  useChosenPlace({ value, meant }, place.open, isOpen);
+  const place = useEntryPlace<Partial<JournalDraft>>({ value, meant }, todaysSite, editor);
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
@@ -32,8 +31,7 @@ export function useProblemForm(entry: ReportEntry) {
   const { value } = draft;
   const assigned = useAssignedProjects();
   const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
-  const place = useEntryPlace<Partial<FieldIssueFields>>(draft.meant, todaysSite, draft.editor, assigned);
-  useChosenPlace(draft, place.open);
+  const place = useEntryPlace<Partial<FieldIssueFields>>(draft, todaysSite, draft.editor, assigned);
   const { siteId, taskId } = place;
   const taskChoices = useSiteTaskChoices(siteId);
   const sites = withSiteOfEntry(assigned, siteId, useSiteNames(taskChoices.tasks[0]));

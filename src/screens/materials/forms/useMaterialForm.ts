@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { useChosenPlace } from '@/hooks/fieldWork/useChosenPlace';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
@@ -37,7 +36,8 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
   const { sites, isOpen, preset, isReady, onSaved } = options;
   const { value, meant, editor } = options.draft;
   const { session, isCurrent } = useWorkerSession();
-  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(meant, sites.projects[0]?.id ?? null, editor, sites);
+  const todaysSite = sites.projects[0]?.id ?? null;
+  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(options.draft, todaysSite, editor, sites);
   const { siteId, open } = place;
   const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
   // Of a task that he has finished, the worker comes for none.
@@ -53,7 +53,6 @@ export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFo
     setSaved(false);
     setFailed(false);
   }, [isOpen, preset, editor, open]);
-  useChosenPlace(options.draft, open, isOpen && !preset?.projectId);
 
   /** Answers whether the phone has it, while the screen is there to say so. */
   async function send(): Promise<boolean> {
