@@ -130,13 +130,14 @@ test('what the worker has told of his tasks is known on the phone by the shift, 
   const now = officeTime.now();
   const yesterday = officeTime.told(now - 86_400_000);
   const reported = async (taskId: string, at: number) => (await readSiteShifts(taskId, projectId)).reported(at);
-  const before = await reported('door', now);
+  // Other tests may have told of that day, too: midnight may have passed since.
+  const [before, earlier] = [await reported('door', now), await reported('door', yesterday)];
   await expect(reportTask(wall, { workMinutes: 360 })).resolves.toEqual({ status: 'canonical' });
   phone.network.disconnect();
   await expect(reportTask(roof, { actualHours: 1 })).resolves.toEqual({ status: 'saved_local' });
   await expect(reportTask(yard, { workMinutes: 30 }, yesterday)).resolves.toEqual({ status: 'behind_steps' });
   expect([await reported(wall.taskId, now), await reported('door', now)]).toEqual([before + 60, before + 420]);
-  expect([await reported(yard.taskId, yesterday), await reported('door', yesterday)]).toEqual([0, 30]);
+  expect([await reported(yard.taskId, yesterday), await reported('door', yesterday)]).toEqual([earlier, earlier + 30]);
 });
 
 test.each(['by its sheet', 'by its page'])(
