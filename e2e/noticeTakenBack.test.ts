@@ -29,10 +29,13 @@ describe('a new notice that cannot be read', () => {
   });
 });
 
-describe('a notice that the firm withdraws', () => {
+describe.each([
+  ['reads so', false],
+  ['reads so and goes on', true],
+])('a notice that the firm withdraws while its worker is at work and %s', (_, goesOn) => {
   const phone = phoneInBrowser();
 
-  test('ends the recording of whoever reads so at work once he has left, also with the application closed', async () => {
+  test('ends his recording once he has left, also with the application closed', async () => {
     await phone.beginShift(ion);
     phone.standOn(aviatiei);
     await phone.pass(10 * MINUTE);
@@ -42,6 +45,10 @@ describe('a notice that the firm withdraws', () => {
       db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: true });
     });
     await restart(phone);
+    if (goesOn) {
+      await phone.part('firm-notice-continue-manual').click();
+      await phone.part('home-ready-anchor').waitFor();
+    }
     await phone.rest();
     await phone.kill();
     await phone.pass(HOUR);

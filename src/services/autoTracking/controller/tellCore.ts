@@ -24,7 +24,8 @@ export async function tellCore(native: NativeRuntime, isCurrent: () => boolean):
   const hasVisit = mapNativeProjectionToActiveSession(projection)?.workerId === owner.workerId;
   // Left alone now, he would not be seen to leave, and does not look at his phone. Only his own word stops that at once.
   const mayBeWatched = !projection || (hasVisit && !isByHand(projection));
-  if (owner.hasConsent && !isWatched && mayBeWatched) return 'waits';
+  const hasStopped = !owner.hasConsent && !(await seamlessTracking.endsAfterVisit());
+  if (!hasStopped && !isWatched && mayBeWatched) return 'waits';
 
   const config = buildNativeRuntimeConfig(native, sites);
   // Whoever has an open visit is on duty, unless he is just ending it. Read last: he may come back at any moment.

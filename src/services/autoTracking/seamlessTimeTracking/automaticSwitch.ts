@@ -51,6 +51,11 @@ export class AutomaticSwitch {
     });
   }
 
+  /** Whether the core goes on until then. */
+  async endsAfterVisit(): Promise<boolean> {
+    return (await keyValue.getItem(STOP_PENDING_KEY).catch(() => null)) === AFTER_VISIT;
+  }
+
   /** To be called at every occasion on which the core may be reached again. */
   finishTurningOff(): Promise<void> {
     return this.inTurn(async () => {

@@ -181,6 +181,10 @@ export class SeamlessTimeTrackingService {
     return this.automatic.finishTurningOff();
   }
 
+  endsAfterVisit(): Promise<boolean> {
+    return this.automatic.endsAfterVisit();
+  }
+
   /** Nobody is recorded who does not have this phone any more. */
   followOwner(owner: CompleteSessionOwner | null): void {
     // Who only has to sign in again is still at work.
