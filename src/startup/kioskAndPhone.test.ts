@@ -85,7 +85,8 @@ test('days by the kiosk and by his own phone are paid to the minute, and a perso
       const day = addDaysToKey(toRomaniaDateKey(Date.now()), index + 1);
       for (const [witness, time, what] of steps) {
         const [hour, minute] = time.split(':').map(Number) as [number, number];
-        const at = romaniaWallTimeToInstant(day, hour, minute);
+        // In the middle of the minute: a clock that is a moment behind is still in it.
+        const at = romaniaWallTimeToInstant(day, hour, minute) + 30_000;
         aheadMs = at - Date.now();
         const link = signedIn.has(witness) ? null : controls.createSignInLink({ workerId: carriers[witness] });
         signedIn.add(witness);
