@@ -2,7 +2,7 @@ import { readCallFailure } from './callFailure';
 
 /** What the codes of a refusal say, whatever it is about. The first that fits counts. */
 const REASONS = {
-  changed: /stale|revision|snapshot|conflict|mutation_token|already_decided|not_cancellable/i,
+  changed: /stale|revision|snapshot|conflict|mutation_token|decided|not_cancellable/i,
   own: /own_(request|work)/,
   access: /forbidden|not_assigned|not_on_site|not_site_boss|not_your_site|cannot_approve|permission|scope/i,
   gone: /not_found|deleted|missing/i,

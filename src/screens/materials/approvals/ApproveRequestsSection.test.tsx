@@ -77,3 +77,11 @@ test('a request is gone once it is approved, also where the list was read again 
   await screen.findByText(/^Aprobată/);
   expect(screen.getByText('De aprobat · 1')).toBeVisible();
 });
+
+test('whoever decides a request after somebody else reads that it has changed, however the server words it', async () => {
+  const loadRows = async () => ({ rows: [request('nisip')], partial: false });
+  const decideRequest = jest.fn().mockRejectedValue(new Error('Request was decided by another chief'));
+  await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
+  await press('Aprobă');
+  await screen.findByText('Cererea s-a schimbat între timp. Am citit lista din nou.');
+});
