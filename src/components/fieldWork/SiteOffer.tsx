@@ -46,7 +46,7 @@ export function SiteOffer({ sites, isChosen, whyNone, onViewProjects, children }
           {whyNone.ready}
         </CopyText>
       )}
-      {!isLoading && (!isChosen || partial) && (
+      {!isLoading && (kind !== 'ready' || !isChosen || partial) && (
         <Button label={copy('Vezi locațiile mele')} onPress={onViewProjects} variant="outline" />
       )}
     </View>
