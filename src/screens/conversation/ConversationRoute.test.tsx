@@ -65,11 +65,16 @@ async function recordFor(ms: number): Promise<void> {
   await act(() => phone.time.advance(ms));
 }
 
-/** He takes his picture, and nobody hears of it. */
+/** He taps twice and takes his picture, and nobody hears of it. */
 async function openAndDieBehindCamera(button: string): Promise<void> {
   await open();
-  const takePhoto = jest.spyOn(camera, 'takePhoto').mockReturnValueOnce(new Promise(() => undefined));
-  await press(button);
+  const takePhoto = jest.spyOn(camera, 'takePhoto').mockResolvedValue(null);
+  takePhoto.mockReturnValueOnce(new Promise(() => undefined));
+  const found = await screen.findByRole('button', { name: button });
+  await act(async () => {
+    fireEvent.press(found);
+    fireEvent.press(found);
+  });
   await waitFor(() => expect(takePhoto).toHaveBeenCalled());
   takePhoto.mockRestore();
   screen.unmount();

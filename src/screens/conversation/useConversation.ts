@@ -107,7 +107,7 @@ export function useConversation(opened: ConversationAddress) {
     [address, showAndDeliver],
   );
 
-  const [isTakingPhoto, setTakingPhoto] = useState(false);
+  const { isBusy: isTakingPhoto, run: runPhoto } = useOneAtATime();
   const isDraftReady = draft.value !== null && draft.status === 'saved';
   const isFree = isWritable(view) && !isSending && !isTakingPhoto;
   const destination = mediaDestinationOf(address, view, draft.value?.context);
@@ -149,9 +149,7 @@ export function useConversation(opened: ConversationAddress) {
     voice,
     isTakingPhoto,
     takePhoto(): void {
-      if (!capture) return;
-      setTakingPhoto(true);
-      void takeConversationPhoto(capture).then(() => setTakingPhoto(false));
+      if (capture) void runPhoto(() => takeConversationPhoto(capture));
     },
     viewer,
     openingId,

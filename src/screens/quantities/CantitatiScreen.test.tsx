@@ -106,8 +106,9 @@ test('a form comes back with the picture that was taken behind a kill, and never
   fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Școală' }));
   await press('01 Zid la Școală');
   fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2,5');
-  const behindCamera = jest.spyOn(camera, 'takePhoto').mockReturnValue(new Promise(() => undefined));
-  fireEvent.press(screen.getByRole('button', { name: 'Fă o poză' }));
+  const behindCamera = jest.spyOn(camera, 'takePhoto').mockResolvedValue(null);
+  behindCamera.mockReturnValueOnce(new Promise(() => undefined));
+  for (const button of Array(2).fill(screen.getByRole('button', { name: 'Fă o poză' }))) fireEvent.press(button);
   await waitFor(() => expect(behindCamera).toHaveBeenCalled());
   screen.rerender(<View />);
   behindCamera.mockRestore();

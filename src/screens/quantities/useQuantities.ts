@@ -96,6 +96,7 @@ export function useQuantities(showForm: () => void) {
   useEffect(() => appState.subscribe((state) => setForm(state === 'active' ? asFoundAgain : asLeft)), [setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
+  const picking = useOneAtATime();
   const lastSave = useRef<string | null>(null);
 
   const siteId = site?.id;
@@ -201,16 +202,17 @@ export function useQuantities(showForm: () => void) {
       feedback('tap');
     },
     dropPhotos,
-    async addPhotos(source: PhotoSource) {
-      change({ isPicking: true });
-      const picked = await pickQuantityPhotos(source, form.photoUris.length, warn);
-      const uris = await Promise.all(picked.map(keepCapture));
-      setForm((last) => ({
-        ...last,
-        isPicking: false,
-        photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS),
-      }));
-    },
+    addPhotos: (source: PhotoSource) =>
+      picking.run(async () => {
+        change({ isPicking: true });
+        const picked = await pickQuantityPhotos(source, form.photoUris.length, warn);
+        const uris = await Promise.all(picked.map(keepCapture));
+        setForm((last) => ({
+          ...last,
+          isPicking: false,
+          photoUris: [...last.photoUris, ...uris].slice(0, MAX_QUANTITY_PHOTOS),
+        }));
+      }),
     async correctRefused(row: QuantityEntry) {
       if (!choosable.areKnown) {
         return setNotice({ tone: 'warn', text: 'O poți corecta după ce apar articolele din deviz.' });

@@ -50,7 +50,8 @@ export function ManualStart({ screen }: { screen: PontajScreenState }) {
         <Button
           icon="camera-outline"
           label={copy('Check-in manual (fara GPS)')}
-          onPress={actions.handlePhotoCheckIn}
+          isBusy={screen.isTakingPhoto}
+          onPress={screen.photoCheckIn}
           variant="secondary"
         />
       )}

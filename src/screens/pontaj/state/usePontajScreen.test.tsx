@@ -1,6 +1,6 @@
 import '@simulator/testing/coreOnBoard';
 import { MINUTE, SITE_A, WORKER } from '@simulator/testing/attendanceCore';
-import { renderHook, waitFor } from '@testing-library/react-native';
+import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { isOfflineV2Enabled } from '@/config/featureFlags';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { openOfflineV2Database } from '@/database/findLedger';
@@ -60,6 +60,16 @@ test('he comes to work by hand while the older store is silent: the ledger recor
   await waitFor(() => expect(result.current.canStart).toBe(true));
   unmount();
   silence.restore();
+});
+
+test('a second tap on the camera’s button takes nothing from the first', async () => {
+  const { result, unmount } = renderHook(usePontajScreen);
+  const open = jest.spyOn(result.current.actions, 'handlePhotoCheckIn').mockReturnValue(new Promise(() => undefined));
+  act(() => {
+    for (const screen of [result.current, result.current]) void screen.photoCheckIn();
+  });
+  expect(open).toHaveBeenCalledTimes(1);
+  unmount();
 });
 
 test('on a phone without the ledger a dispute knows the hours that the phone has recorded', async () => {

@@ -118,6 +118,7 @@ export function usePontajScreen() {
     if (!isRecovering && !reducedMotion) feedback('navigate');
   }, [isRecovering, reducedMotion]);
 
+  const photo = useOneAtATime();
   const { isBusy: isRefreshing, run } = useOneAtATime();
   const refresh = () => {
     haptics.impact('light');
@@ -131,6 +132,9 @@ export function usePontajScreen() {
     view,
     scheduleState: isStartUnread ? ('loading' as const) : configState,
     actions,
+    /** The camera answers a second tap at once, as if he had closed it. */
+    photoCheckIn: () => photo.run(actions.handlePhotoCheckIn),
+    isTakingPhoto: photo.isBusy,
     mode,
     tracking,
     history,
