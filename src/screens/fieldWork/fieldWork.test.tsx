@@ -335,6 +335,16 @@ test('a task’s page asks for no photo any more once there is one, also before 
   await waitUntilGone(() => screen.queryAllByText(asked));
 });
 
+test('hours that were told before their day was known stand in the field of a task’s page, where they can be corrected', async () => {
+  const scope = { ...BOGDAN, form: 'task_hours', subject: 'zid' };
+  await enteredDrafts.save(scope, { value: { text: '45', day: null } });
+  await showDetail('task', 'zid');
+  await screen.findByDisplayValue('45', {}, PATIENCE);
+  for (const text of ['', '4,5']) await type('Ore lucrate (opțional)', text);
+  await press('Trimit spre verificare');
+  await waitFor(() => expect(recorded()).toMatchObject([{ payload: { actualHours: 4.5 } }]), PATIENCE);
+});
+
 test('a problem can be saved once the tasks of its site stand above the button, which they move', async () => {
   let answer = () => {};
   agent.listMobileAgentRelease1FieldSubjects.mockReturnValue(

@@ -51,7 +51,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
     <>
       {isOpen && <LucrareBeforeWork isDisabled={isBusy} locale={locale} {...actions.beforeWork} />}
       {isAtWork && <MeantDay earlierDay={hours.earlierDay} meant={hours.meant} onToday={actions.makeTodays} />}
-      {isAtWork && hours.day && (
+      {isAtWork && (hours.day || hours.isTyped) && (
         <LucrareHoursField
           key={reopened}
           autoFocus={!!reopened}
