@@ -97,7 +97,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   // What the opener knows is of the day for which it was opened.
   const isOpenedDay = isSameDay(fields.day, initial.day);
   const known = isOpenedDay ? { ...opening, ...refused } : recordedSiteOf(weekEntries, fields.day);
-  const recordedHours = (isOpenedDay && refused?.recordedHours) || recordedHoursOf(weekEntries, fields.day);
+  const recordedHours = (isOpenedDay ? refused?.recordedHours : null) ?? recordedHoursOf(weekEntries, fields.day);
 
   function change(patch: Partial<DisputeFields>): void {
     if (!isTaken.current) entered.edit(patch);

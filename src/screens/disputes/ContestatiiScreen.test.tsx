@@ -6,6 +6,7 @@ import { convex } from '@/services/foundation/convex';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { BOGDAN } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
+import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { ContestatiiScreen } from './ContestatiiScreen';
 
@@ -37,6 +38,28 @@ test('a dispute that the server refuses opens with its content, and the correcte
   const corrected = { ...told, projectId: 'casa', recordedHours: 4, message: 'Lipsesc trei ore' };
   await waitFor(() => expect(singleCalls.mutation).toHaveBeenCalled());
   expect((await queue.list('dispute')).map(({ payload }) => payload)).toEqual([corrected]);
+  await act(() => phone.time.advance(15_000));
+  await queue.drain('dispute', async () => undefined);
+});
+
+test('a correction about a night ends on its morning, and keeps the hours that were recorded then', async () => {
+  const day = addDaysToKey(toRomaniaDateKey(officeTime.now()), -2);
+  const [checkIn, checkOut, left] = [22, 30, 31.5].map(
+    (hours) => romaniaWallTimeToInstant(day, 0, 0) + hours * 3_600_000,
+  );
+  const visit = { _id: 'night', ...BOGDAN, projectId: 'casa', date: checkIn, checkIn, checkOut };
+  jest.mocked(convex.watchQuery).mockReturnValue({
+    onUpdate: () => () => undefined,
+    localQueryResult: () => ({ status: 'ok', dashboardStats: {}, recentEntries: { rows: [visit] } }) as never,
+  });
+  const told = { type: 'overtime_dispute' as const, date: checkIn, message: 'Am stat până la 7:30' };
+  jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(new Promise(() => undefined));
+  queue.noteRefused(await queue.enqueue('dispute', { ...told, recordedHours: 0, claimedCheckOut: left }, BOGDAN));
+  await showSignedIn(<ContestatiiScreen />);
+  await press('Corectează și trimite din nou');
+  await press('Trimite contestația');
+  await waitFor(() => expect(singleCalls.mutation).toHaveBeenCalled());
+  expect(await queue.list('dispute')).toMatchObject([{ payload: { recordedHours: 0, claimedCheckOut: left } }]);
   await act(() => phone.time.advance(15_000));
   await queue.drain('dispute', async () => undefined);
 });

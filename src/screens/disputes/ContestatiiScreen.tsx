@@ -2,9 +2,9 @@ import { router, useLocalSearchParams } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { DisputeModal } from '@/components/disputes/DisputeModal';
 import { OutboxStopped } from '@/components/fieldWork/OutboxStopped';
 import { Heading } from '@/components/Heading';
+import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
 import { ListRow, WorkerListEmpty } from '@/components/list';
 import { Page } from '@/components/Page';
 import { layout, type } from '@/components/pageStyles';
@@ -15,6 +15,7 @@ import { useMobileCopy } from '@/i18n';
 import { describeRefused } from '@/services/refusals';
 import type { PendingSubmission } from '@/services/submissions';
 import { GN_ACCENTS } from '@/theme/ink';
+import { useHoursHistory } from '../hours/useHoursHistory';
 import { DisputeCard } from './DisputeCard';
 import { type DisputeRow, isBeingHandled } from './disputeRows';
 import { useDisputes } from './useDisputes';
@@ -66,15 +67,14 @@ function ContestatiiScreenContent() {
         )}
         {isSignedIn && <DisputeList list={list} />}
       </Page>
-      <DisputeModal
-        companyId={corrected?.owner?.companyId}
-        workerId={corrected?.owner?.workerId}
-        isOpen={corrected !== null}
-        refused={corrected}
-        onClose={() => setCorrected(null)}
-      />
+      {corrected && <Correction refused={corrected} onClose={() => setCorrected(null)} />}
     </>
   );
+}
+
+function Correction(form: { refused: PendingSubmission<'dispute'>; onClose: () => void }) {
+  const { visits } = useHoursHistory();
+  return <DayDisputeModal {...form} isOpen visits={visits} />;
 }
 
 const openCalendar = () => router.push('/calendar');
