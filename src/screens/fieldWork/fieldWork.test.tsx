@@ -345,6 +345,23 @@ test('hours that were told before their day was known stand in the field of a ta
   await waitFor(() => expect(recorded()).toMatchObject([{ payload: { actualHours: 4.5 } }]), PATIENCE);
 });
 
+test('what he wrote before his task was stopped goes with its report, not with its start', async () => {
+  const status = { status: 'blocked', blockedByIssueId: 'gol', blockedByIssueSettled: true };
+  subjects = [['task', 'zid', { title: 'Zid', ...status }]];
+  await enteredDrafts.save({ ...BOGDAN, form: 'task_note', subject: 'zid' }, { value: 'Colțul din nord' });
+  await showDetail('task', 'zid');
+  await press('Pornesc lucrarea');
+  await waitFor(() => expect(recorded()).toHaveLength(1), PATIENCE);
+  subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
+  await commit();
+  await press('Trimit spre verificare');
+  await waitFor(() => expect(recorded()).toHaveLength(2), PATIENCE);
+  expect(recorded().map(({ payload }) => [payload.eventType, payload.note])).toEqual([
+    ['started', undefined],
+    ['completion_submitted', 'Colțul din nord'],
+  ]);
+});
+
 test('a problem can be saved once the tasks of its site stand above the button, which they move', async () => {
   let answer = () => {};
   agent.listMobileAgentRelease1FieldSubjects.mockReturnValue(

@@ -37,37 +37,35 @@ export function useTaskActions(detail: SubjectDetail) {
     wakeThen(detail.reloadSubject),
   );
 
-  async function record(eventType: string, successText: string, report?: TaskReport): Promise<void> {
+  /** What he has written goes with a press beside it alone: a start leaves it for the report. */
+  const written = { note: note.trim() || undefined };
+  async function record(eventType: string, successText: string, told?: TaskReport): Promise<void> {
     if (work.blocked) return;
-    await detail.recordSubjectAction(
-      'task_event',
-      { eventType, note: note.trim() || undefined, ...report },
-      successText,
-      {
-        collectEvidence: !!report,
-        meant: report && hours.meant,
-        onRecorded() {
-          if (report) work.clearReport();
-          else setNote('');
-          return work.transitions.refresh();
-        },
+    const isReport = eventType === REPORT_EVENT;
+    await detail.recordSubjectAction('task_event', { eventType, ...told }, successText, {
+      collectEvidence: isReport,
+      meant: isReport ? hours.meant : undefined,
+      onRecorded() {
+        if (isReport) work.clearReport();
+        else if (told) setNote('');
+        return work.transitions.refresh();
       },
-    );
+    });
   }
 
   return {
     ...work,
     isReporting: reporting.isBusy,
     requiresPhoto,
-    pause: () => record('paused', 'Pauza este salvată pe telefon.'),
-    block: () => record('blocked', 'Blocajul este salvat pe telefon.'),
+    pause: () => record('paused', 'Pauza este salvată pe telefon.', written),
+    block: () => record('blocked', 'Blocajul este salvat pe telefon.', written),
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
       if (eventType !== REPORT_EVENT) return record(eventType, SAVED);
       const complain = ({ message }: { message: string }) => detail.complain(message);
       await reporting.run(async () => {
         if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
         const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;
-        await record(eventType, SAVED, { ...(await hours.toHandIn()), evidenceRefs });
+        await record(eventType, SAVED, { ...written, ...(await hours.toHandIn()), evidenceRefs });
       });
     },
   };
