@@ -20,6 +20,7 @@ import { useOneAtATime } from '../useOneAtATime';
 import { useWorkerSession } from '../useWorkerSession';
 
 const QUALITY = 0.6;
+const NONE: LucrarePhoto[] = [];
 
 /** The addresses of those that this process is sending, also after their screen was left. */
 const underWay = new Set<string>();
@@ -36,7 +37,7 @@ export function useLucrarePhotos(
   isOnline = phoneIsOnline,
 ) {
   const draft = useEnteredDraft<LucrarePhoto[]>('photos', taskId);
-  const { value: photos = [] } = useStore(draft.store);
+  const { value: photos = NONE } = useStore(draft.store);
   const { session } = useWorkerSession();
   const owner = JSON.stringify([session.workerId, taskId]);
   const [told, setTold] = useState<{ owner: string; error: string | null } | null>(null);

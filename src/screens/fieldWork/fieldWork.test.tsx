@@ -333,6 +333,13 @@ test('a task’s page asks for no photo any more once there is one, also before 
   await press('Fă o poză');
   await screen.findByLabelText('Scoate poza 1', {}, PATIENCE);
   await waitUntilGone(() => screen.queryAllByText(asked));
+
+  // It has failed, and he sends it again.
+  jest.spyOn(alertService, 'show').mockResolvedValueOnce(1);
+  await press('Trimit spre verificare');
+  await sees(asked);
+  await press('Poza nu s-a trimis. Încearcă din nou');
+  await waitUntilGone(() => screen.queryAllByText(asked));
 });
 
 test('hours that were told before their day was known stand in the field of a task’s page, where they can be corrected', async () => {

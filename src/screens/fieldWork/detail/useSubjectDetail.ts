@@ -66,7 +66,8 @@ export function useSubjectDetail(asked: AskedSubject) {
   const stopped = useStoppedEntries(subjectType === 'task');
   const { snapshot = null, actions = [] } = read.answer ?? {};
   const reloadSubject = read.refresh;
-  const [message, setMessage] = useState<DetailMessage | null>(null);
+  /** Where it asks for a photo, `photos` are those that he had: with any change of them it is over. */
+  const [message, setMessage] = useState<(DetailMessage & { photos?: object }) | null>(null);
   const { isBusy, run } = useOneAtATime();
   const complain = (text: string) => setMessage({ kind: 'error', text });
 

@@ -4,7 +4,7 @@ import { wakeThen } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useTaskWork } from '@/hooks/fieldWork/useTaskWork';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { fieldSubjectStatus } from '@/services/fieldWork/fieldSubjects';
-import { mayReport, PHOTO_WANTED } from '@/services/fieldWork/tasks/reportChecks';
+import { mayReport, type Obstacle, REPORT_OBSTACLES } from '@/services/fieldWork/tasks/reportChecks';
 import { recordTaskSeen, type TaskReport } from '@/services/fieldWork/tasks/taskChanges';
 import type { TaskStep } from './detailRules';
 import { useReviewWaitPull } from './useReviewWaitPull';
@@ -24,10 +24,10 @@ export function useTaskActions(detail: SubjectDetail) {
   const requiresPhoto = task?.payload.requiresPhoto === true;
 
   const { setMessage } = detail;
-  const photoCount = photos.photos.length;
+  const { photos: taken } = photos;
   useEffect(() => {
-    if (photoCount > 0) setMessage((told) => (told?.text === PHOTO_WANTED ? null : told));
-  }, [photoCount, setMessage]);
+    setMessage((told) => (told?.photos && told.photos !== taken ? null : told));
+  }, [taken, setMessage]);
 
   const { companyId, workerId } = task ?? {};
   useEffect(() => {
@@ -61,7 +61,12 @@ export function useTaskActions(detail: SubjectDetail) {
     block: () => record('blocked', 'Blocajul este salvat pe telefon.', written),
     async submitPrimaryTaskAction({ eventType }: TaskStep): Promise<void> {
       if (eventType !== REPORT_EVENT) return record(eventType, SAVED);
-      const complain = ({ message }: { message: string }) => detail.complain(message);
+      const complain = (obstacle: Obstacle) =>
+        setMessage({
+          kind: 'error',
+          text: obstacle.message,
+          photos: obstacle === REPORT_OBSTACLES.noPhoto ? taken : undefined,
+        });
       await reporting.run(async () => {
         if (!(await mayReport({ hours, photos, steps, requiresPhoto }, complain))) return;
         const evidenceRefs = photos.readyEvidenceIds.length > 0 ? photos.readyEvidenceIds : undefined;

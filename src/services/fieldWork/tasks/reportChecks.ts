@@ -3,20 +3,20 @@ import { alertService } from '@/services/feedback/alertService';
 import { NOT_CONFIRMED } from '../onlineCall';
 import type { TaskStepItem } from './taskSteps';
 
-export const PHOTO_WANTED =
-  'Biroul cere o poză cu lucrarea gata. Fă o poză (ai nevoie de internet) și trimite din nou.';
-
-const REPORT_OBSTACLES = {
+export const REPORT_OBSTACLES = {
   hours: { title: 'Ore invalide', message: 'Scrie orele ca 7:30 sau 7,5.' },
   freeHours: { title: 'Ore invalide', message: 'Introdu un număr valid de ore lucrate.' },
   unsentPhoto: {
     title: 'Poza nu s-a trimis',
     message: 'O poză nu s-a trimis încă. Pornește internetul, atinge poza, apoi trimite din nou.',
   },
-  noPhoto: { title: 'Lipsește poza', message: PHOTO_WANTED },
+  noPhoto: {
+    title: 'Lipsește poza',
+    message: 'Biroul cere o poză cu lucrarea gata. Fă o poză (ai nevoie de internet) și trimite din nou.',
+  },
 } as const;
 
-type Obstacle = (typeof REPORT_OBSTACLES)[keyof typeof REPORT_OBSTACLES];
+export type Obstacle = (typeof REPORT_OBSTACLES)[keyof typeof REPORT_OBSTACLES];
 
 interface ReportForm {
   hours: { value: object | null; isFreeField: boolean };
