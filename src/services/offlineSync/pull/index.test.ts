@@ -455,13 +455,15 @@ test.each([
   expect((await openVisit()) !== null).toBe(goesOn);
 });
 
-test.each<[string, Partial<AttendanceCoreUiProjection>]>([
-  ['his worker does', { mode: 'manual' }],
+test.each<[string, Partial<AttendanceCoreUiProjection>, hasRefused: boolean]>([
+  ['his worker does', { mode: 'manual' }, false],
   [
     'nobody does, outside of his hours',
     { mode: 'full_auto', privacySensingPermission: { reason: 'outside_authorized_window' } },
+    false,
   ],
-])('a visit that the server has ended ends here, too, unless the core does: %s', async (_, projection) => {
+  ['its worker has refused that, which the closed application has yet to read', { mode: 'full_auto' }, true],
+])('a visit that the server has ended ends here, too, unless the core does: %s', async (_, projection, hasRefused) => {
   const store = engine.offlineV2Store!;
   const openVisit = () => store.getOpenEntryForWorker(COMPANY, ION);
   const { openEntry, correctEntry } = backend().controls;
@@ -482,6 +484,11 @@ test.each<[string, Partial<AttendanceCoreUiProjection>]>([
   await engine.pullData();
   expect(await openVisit()).not.toBeNull();
   unread.mockResolvedValue([{ ...arrival, state: 'retrying' }]);
+  if (hasRefused) {
+    const body = { hasConsent: true, trackingAccepted: false };
+    backend().controls.addFault({ target: '/consent/worker/check', fault: { do: 'answer', body } });
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  }
   await engine.pullData();
   expect(await openVisit()).toBeNull();
   const ended = {

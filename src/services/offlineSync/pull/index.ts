@@ -9,7 +9,7 @@ import type { ServerTimeEntry } from '@/services/workerSession/mobileSessionBoot
 import { hasWholeSections } from '@/services/workerSession/mobileSessionBootstrapCache';
 import { takeOfficeAnswer } from '@/services/workerSession/officeAnswer';
 import { useAuthStore } from '@/store/authStore';
-import { captureSession } from '@/store/signedIn';
+import { captureSession, knownTrackingConsent } from '@/store/signedIn';
 import { addDaysToKey, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import type { OfflineSyncService } from '../offlineSyncService';
@@ -133,7 +133,7 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
   const workerId = engine.getAuthenticatedWorkerId();
   if (!companyId || !workerId) return;
   const projection = await attendanceCoreModule.getUiProjection();
-  const recordsByHand = useAuthStore.getState().trackingConsentAccepted === false || isByHand(projection);
+  const recordsByHand = (await knownTrackingConsent()) === false || isByHand(projection);
   if ((!recordsByHand && isWatching(projection)) || (await hasUnreadRows(workerId))) return;
   const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
   const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId, recordsByHand })) ?? 0;
