@@ -7,7 +7,14 @@ import type { TrackingInputs } from './types';
 import { buildWorkSiteScope } from './workSiteScope';
 
 const SCOPE = '@offline_geofenced_scope:ana';
-const owner = { companyId: 'firm', workerId: 'ana', sessionGeneration: 1, hasToken: true };
+let isSignedIn = true;
+const owner = {
+  companyId: 'firm',
+  workerId: 'ana',
+  sessionGeneration: 1,
+  hasToken: true,
+  isCurrent: () => isSignedIn,
+};
 const project = (_id: string): BootstrapProject => ({
   _id,
   companyId: 'firm',
@@ -108,6 +115,18 @@ test.each<[string, Known]>([
   expect((await sitesOf({ isAnswered: false, workerId: 'ion' })).sites).toEqual([]);
 
   expect((await sitesOf(answer)).sites).toEqual([]);
+  expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
+});
+
+test('a site that was published since then is watched beside them', async () => {
+  await sitesOf({ projects: ['yard'] });
+  expect((await sitesOf({ isAnswered: false, siteSnapshot: snapshot })).sites).toEqual(['house', 'yard']);
+});
+
+test('an answer that comes after he has signed out leaves nothing of him on the phone', async () => {
+  isSignedIn = false;
+  await sitesOf({ projects: ['yard'] });
+  isSignedIn = true;
   expect((await sitesOf({ isAnswered: false })).sites).toEqual([]);
 });
 

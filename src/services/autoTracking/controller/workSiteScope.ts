@@ -63,7 +63,7 @@ class ScopeBuilder {
     const { sites, scopeSource } = this.scope;
     if (sites.length > 0) this.take(sites, scopeSource);
     else if (this.isLoading) this.tellWhatCoreWatches();
-    if (assignment.isAnswered) await keepLastSites(owner, sites);
+    if (assignment.isAnswered && owner.isCurrent()) await keepLastSites(owner, sites);
     return this.scope;
   }
 
@@ -112,10 +112,10 @@ class ScopeBuilder {
   }
 
   private async takeLastSites(): Promise<void> {
-    const sites = await readLastSites(this.request.owner);
-    if (sites.length === 0) return;
-    this.take(sites, 'cached_worksites');
-    const metadata = { source: 'storage', preservedSitesCount: sites.length };
+    const last = await readLastSites(this.request.owner);
+    if (last.length === 0) return;
+    this.take(this.merge(last), 'cached_worksites');
+    const metadata = { source: 'storage', preservedSitesCount: last.length };
     this.report('assignment_scope_loading_preserved_sites', metadata);
   }
 
