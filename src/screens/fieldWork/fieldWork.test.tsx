@@ -22,6 +22,7 @@ import { singleCalls } from '@/services/foundation/callNow';
 import { CAPTURES, PHOTO_GONE } from '@/services/foundation/captures';
 import { convex } from '@/services/foundation/convex';
 import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
+import { NOWHERE } from '@/services/foundation/drafts/meant';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { OFFICE_THREAD_ID } from '@/services/mobileAgent/conversationMessages';
 import { conversationDraftService, threadConversationKey } from '@/services/mobileAgent/conversations/draftStore';
@@ -352,10 +353,11 @@ test('hours that were told before their day was known stand in the field of a ta
   await waitFor(() => expect(recorded()).toMatchObject([{ payload: { actualHours: 4.5 } }]), PATIENCE);
 });
 
-test('what he wrote before his task was stopped goes with its report, not with its start', async () => {
+test('what he wrote before his task was stopped goes with its report, not with its start, and that is of the day’s work', async () => {
   const status = { status: 'blocked', blockedByIssueId: 'gol', blockedByIssueSettled: true };
   subjects = [['task', 'zid', { title: 'Zid', ...status }]];
-  await enteredDrafts.save({ ...BOGDAN, form: 'task_note', subject: 'zid' }, { value: 'Colțul din nord' });
+  const meant = { ...NOWHERE, at: officeTime.told(officeTime.now() - 2 * 86_400_000) };
+  await enteredDrafts.save({ ...BOGDAN, form: 'task_note', subject: 'zid' }, { value: 'Colțul din nord', meant });
   await showDetail('task', 'zid');
   await press('Pornesc lucrarea');
   await waitFor(() => expect(recorded()).toHaveLength(1), PATIENCE);
@@ -363,9 +365,9 @@ test('what he wrote before his task was stopped goes with its report, not with i
   await commit();
   await press('Trimit spre verificare');
   await waitFor(() => expect(recorded()).toHaveLength(2), PATIENCE);
-  expect(recorded().map(({ payload }) => [payload.eventType, payload.note])).toEqual([
-    ['started', undefined],
-    ['completion_submitted', 'Colțul din nord'],
+  expect(recorded().map(({ payload }) => [payload.eventType, payload.note, payload.workMinutes])).toEqual([
+    ['started', undefined, undefined],
+    ['completion_submitted', 'Colțul din nord', 480],
   ]);
 });
 

@@ -47,7 +47,9 @@ export function useTaskActions(detail: SubjectDetail) {
       meant: isReport ? hours.meant : undefined,
       onRecorded() {
         if (isReport) work.clearReport();
-        else if (told) setNote('');
+        else setNote('');
+        // Written anew it is of now: so is the report of what he starts today.
+        if (!told) setNote(note);
         return work.transitions.refresh();
       },
     });
