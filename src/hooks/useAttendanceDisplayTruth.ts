@@ -44,12 +44,13 @@ export function useAttendanceDisplayTruth(
 
   const today = useRomaniaToday();
   const served = account?.myTimeEntries ?? NONE;
+  const older = canonical ? NONE : olderRows;
   const entries = useMemo(() => {
-    if (!canonical) return mergeLocalEntries(served, olderRows);
+    if (!canonical) return mergeLocalEntries(served, older);
     const { rows, latestEntry } = canonical;
     const isListed = rows.some(({ localEntryId }) => localEntryId === latestEntry?.localEntryId);
     return mergeLocalEntries(served, isListed ? rows : [...rows, latestEntry]);
-  }, [canonical, served, olderRows]);
+  }, [canonical, served, older]);
 
   const truth = deriveAttendanceDisplayTruth({
     canonical,

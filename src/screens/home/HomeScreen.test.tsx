@@ -7,6 +7,7 @@ import { keyValue } from '#platform/keyValue';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { offlineDb } from '@/database/asyncStorageDb';
 import { findOfflineV2Store } from '@/database/findLedger';
+import * as officialCopy from '@/database/offlineV2/officialAttendanceMirrorRepository';
 import { singleCalls } from '@/services/foundation/callNow';
 import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
@@ -31,6 +32,10 @@ jest.mock('@/database/findLedger', () => ({
   findOfflineV2Store: jest.fn(),
 }));
 
+jest.mock('@/database/offlineV2/officialAttendanceMirrorRepository', () => ({
+  __esModule: true,
+  ...jest.requireActual('@/database/offlineV2/officialAttendanceMirrorRepository'),
+}));
 jest.mock('@/services/mobileAgent/bridge', () => ({
   __esModule: true,
   ...jest.requireActual('@/services/mobileAgent/bridge'),
@@ -139,6 +144,12 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   ledger.listAttendanceHistory.mockResolvedValue({ rows: [running, phoneRow(TODAY, 5, 4)], nextCursor: null });
   const { localEntryId: entryId, checkIn: checkInTs } = running;
   ledger.getOpenEntryForWorker.mockResolvedValue({ ...running, entryId, checkInTs, checkOutTs: null });
+  let readCopy = () => {};
+  const copy = jest.spyOn(officialCopy, 'listOfficialAttendanceMirror').mockReturnValue(
+    new Promise((read) => {
+      readCopy = () => read({ rows: [], nextCursor: null, complete: true, verifiedAt: NOON });
+    }),
+  );
   const ticked = jest.fn();
   await showSignedIn(
     <Profiler id="home" onRender={ticked}>
@@ -147,9 +158,12 @@ test('the seconds of a second visit store nothing and draw no card again; its mi
   );
   await screen.findByLabelText('ÎN TURĂ · BLOC A. Ore azi: 6h 0m');
   await screen.findByLabelText(/^Ritmul tău. Săptămâna asta: 6h 0m/);
+  await waitFor(() => expect(copy).toHaveBeenCalled());
 
   const stored = jest.spyOn(keyValue, 'setItem');
   mockDrawn.mockClear();
+  // It comes last, and has nothing to add.
+  await act(async () => readCopy());
   ticked.mockClear();
   now += 10_000;
   await waitFor(() => expect(ticked).toHaveBeenCalled());

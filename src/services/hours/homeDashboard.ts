@@ -107,7 +107,8 @@ export function withCopiedEntries(
     // Before none there are none.
     const toldSince = told.size > 0 ? Math.min(...answer.myTimeEntries.map(timeOfEntry)) : 0;
     const earlier = copied.filter((entry) => !told.has(entry._id) && timeOfEntry(entry) < toldSince);
-    return { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
+    // The same account while the copy adds nothing, so that no card is drawn again for it.
+    return earlier.length === 0 ? answer : { ...answer, myTimeEntries: [...answer.myTimeEntries, ...earlier] };
   }
   if (verifiedAt === 0) return null;
   const { myTimeEntries = [], todayEntry = null, payroll = null, schedule = null, savedAt = verifiedAt } = answer ?? {};
