@@ -28,7 +28,8 @@ export function useMySafety() {
     isConnected: useBackendConnected(state),
     sites,
     areSitesPartial: section?.hasMore === true,
-    whyNoSites: WHY_NO_SITES[stateOfList(session.state, sites)],
+    // Asked for one by one, the sections do not say whose sites they list.
+    whyNoSites: WHY_NO_SITES[session.isFallback ? 'error' : stateOfList(session.state, sites)],
     projectId,
     choose,
     records: answer,
