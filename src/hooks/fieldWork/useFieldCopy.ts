@@ -47,6 +47,8 @@ export function useFieldCopy<Value>(read: () => Promise<Value>) {
     sync,
     /** The server is about to say so. */
     isBeingConfirmed: isBusy && sync === 'unknown',
+    /** The server was asked, and has not said whether it is up to date. */
+    isUnconfirmed: isOnline && !isBusy && told === 'unknown',
     /** No number is told of it, and no "nothing". */
     isPartial,
     hasFailed,

@@ -1,11 +1,16 @@
 import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
-import { showSignedIn } from '@/components/testing';
+import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { convex } from '@/services/foundation/convex';
+import * as bridge from '@/services/mobileAgent/bridge';
 import { InboxRoute } from './InboxScreen';
 import { MessageContextRoute } from './MessageContextScreen';
 
 jest.mock('expo-router', () => ({ router: {}, Redirect: 'Redirect' }));
+jest.mock('@/services/mobileAgent/bridge', () => ({
+  __esModule: true,
+  ...jest.requireActual('@/services/mobileAgent/bridge'),
+}));
 
 const PATIENCE = { timeout: 10_000 };
 
@@ -19,6 +24,25 @@ test('only the server says that there is no conversation: a phone without a netw
   act(() => phone.network.connect());
   await screen.findByText('Nicio conversație încă', {}, PATIENCE);
   expect(screen.queryByText('Mesajele nu sunt disponibile acum')).toBeNull();
+});
+
+test('a list of which the office has more to hand over says that it could not be read again, until it was', async () => {
+  const failure = 'Lista nu a putut fi actualizată. Încearcă din nou.';
+  const pull = { status: 'ok', subjectSyncAvailable: true, subjectHasMore: true };
+  jest.spyOn(bridge, 'hasMobileAgentRelease1FieldSubjectsLeft').mockResolvedValue(true);
+  jest
+    .spyOn(bridge, 'listMobileAgentRelease1ConversationDestinations')
+    .mockResolvedValue({ subjects: [], inbox: [], partial: false });
+  jest
+    .spyOn(bridge, 'handleMobileAgentRelease1Wake')
+    .mockResolvedValue({ status: 'completed', details: { pull } } as never)
+    .mockRejectedValueOnce(new Error('Server Error'));
+  await showSignedIn(<MessageContextRoute />);
+  await screen.findByText(/^Lista este parțială/, {}, PATIENCE);
+  await screen.findByText(failure, {}, PATIENCE);
+  await press('Actualizează lista');
+  await waitUntilGone(() => screen.queryAllByText(failure));
+  screen.getByText(/^Lista este parțială/);
 });
 
 test('a phone that holds nothing to write about says so, and offers its list anew', async () => {

@@ -28,7 +28,6 @@ export function useDestinations() {
   const { session: owner } = useWorkerSession();
   const { copy: kept, sync, ...phone } = useFieldCopy(listMobileAgentRelease1ConversationDestinations);
   const { answer: destinations } = kept;
-  const isUnconfirmed = phone.isOnline && !phone.isBeingConfirmed && sync === 'unknown';
 
   const { projects, manualAttendanceScope: offered, state: sitesState } = useOfflineProjects();
   const scope =
@@ -49,7 +48,7 @@ export function useDestinations() {
     rows,
     isOffline: !phone.isOnline,
     isLoading: kept.state === 'loading' || phone.isRefreshing || (rows.length === 0 && isAnyOnItsWay),
-    notice: kept.error !== undefined || isUnconfirmed ? FAILED : sync === 'disabled' ? PAUSED : null,
+    notice: kept.error !== undefined || phone.isUnconfirmed ? FAILED : sync === 'disabled' ? PAUSED : null,
     lacksAssignments: scope === null && sitesState !== 'loading',
     isPartial: destinations?.partial === true || sync === 'partial' || (scope?.projectIds.length ?? 0) >= MOST_ASSIGNED,
     refresh: phone.refresh,
