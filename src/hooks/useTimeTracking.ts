@@ -45,10 +45,12 @@ interface TimeTrackingOptions {
   visible?: boolean;
   /** The visit that the office had open when it last answered: without a network its worker still ends it here. */
   told?: ServerOpenEntry;
+  /** Each other value tries again to take over what the office has open. */
+  again?: unknown;
 }
 
 /** The worker's attendance by his own hand. Asks nothing, and follows nothing, while the screen is not in front. */
-export function useTimeTracking({ visible = true, told }: TimeTrackingOptions = {}): TimeTracking {
+export function useTimeTracking({ visible = true, told, again }: TimeTrackingOptions = {}): TimeTracking {
   const [view] = useState(() => new TimeTrackingView());
   const state = useStore(view.store);
   const { companyId, workerId } = useSessionOwner();
@@ -61,7 +63,7 @@ export function useTimeTracking({ visible = true, told }: TimeTrackingOptions = 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an entry that was held back is tried again with each answer
   useEffect(() => {
     if (visible && openEntry !== undefined) view.reconcileWithServer(openEntry);
-  }, [view, visible, openEntry, entries, state.session === null]);
+  }, [view, visible, openEntry, entries, state.session === null, again]);
 
   const { session, authority, syncStatus } = state;
   const activeSession = workerId && session && session.workerId !== workerId ? null : session;

@@ -25,6 +25,8 @@ export interface OfflineSyncPartners {
   };
   activityCollectionService: { setTimeEntryId(serverEntryId: string, localEntryId: string): void };
   attendanceRecoveryService: { start(): unknown; stop(): unknown; kick(): unknown };
+  /** For a new phone that waits for the copy of the old one. */
+  askForRefusedCopy(): Promise<void>;
   localRecoveryBackupService: { createAutomaticBackupIfDue(): Promise<unknown> };
   officialAttendanceMirror: OfficialAttendanceMirror;
   /** Recordings and photos wait until the attendance has gone. */

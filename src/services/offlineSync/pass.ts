@@ -188,6 +188,7 @@ function end(engine: OfflineSyncService, pass: number, { success, pushed }: Sync
     inBackground(() => findOfflineSyncPartner('diagnosticsIncidentEngine')?.evaluateFreshRuntime('sync_pass'));
   }
   inBackground(() => findOfflineSyncPartner('attendanceRecoveryService')?.kick());
+  inBackground(() => findOfflineSyncPartner('askForRefusedCopy')?.());
   inBackground(() => findOfflineSyncPartner('pontajModeService')?.retryIosTimeCalibrationAfterSync());
   inBackground(() => findOfflineSyncPartner('drainMobileAgentRelease1Media')?.());
 }

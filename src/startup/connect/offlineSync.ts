@@ -10,6 +10,7 @@ import { drainMobileAgentRelease1Media } from '@/services/mobileAgent/bridge';
 import { registerOfflineSyncPartners } from '@/services/offlineSync/partners';
 import { undoLeftovers } from '@/services/qa/scenarios';
 import { attendanceRecoveryService, localRecoveryBackupService } from '@/services/recovery';
+import { askForRefusedCopy } from '@/services/restore/client/refusal';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { startupIntegrityScannerService } from '@/services/sessionAuthority/startupIntegrityScannerService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -21,6 +22,7 @@ export function connectOfflineSync(): void {
     ...records,
     activityCollectionService,
     activityRecognitionCoreModule,
+    askForRefusedCopy,
     attendanceRecoveryService,
     calibrationDataService,
     diagnosticsIncidentEngine,

@@ -9,6 +9,7 @@ import { writeSchemaMeta } from '@/database/offlineV2/schemaMeta';
 import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
+import { refusedCopies } from '@/services/restore/client/refusal';
 import { usePontajScreen } from './usePontajScreen';
 
 jest.mock('@/config/featureFlags', () => {
@@ -43,13 +44,19 @@ test('whoever came by the kiosk ends his visit on the phone, also where it was s
   unmount();
 });
 
-test('who waits at work for the copy of his old phone learns that this one cannot end his shift yet', async () => {
+test('who waits at work for the copy of his old phone learns that this one cannot end his shift, until he is refused it', async () => {
   const key = `${RESTORE_INTENT_PREFIX}${JSON.stringify([WORKER.companyId, WORKER.workerId, 'install'])}`;
   await writeSchemaMeta((await openOfflineV2Database())!, key, '{}');
   await comeByKiosk();
   const { result, unmount } = renderHook(usePontajScreen);
   await waitFor(() => expect(result.current.isWaitingForCopy).toBe(true));
   expect(result.current).toMatchObject({ isCheckedIn: true, isStopReady: false, canStart: false });
+
+  await writeSchemaMeta((await openOfflineV2Database())!, key, '{"isRejected":true}');
+  current.phone.pass(MINUTE);
+  act(() => refusedCopies.setState({ count: 1 }));
+  await waitFor(() => expect(result.current.isStopReady).toBe(true));
+  expect(result.current.isWaitingForCopy).toBe(false);
   unmount();
 });
 

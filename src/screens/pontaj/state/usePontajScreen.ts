@@ -22,6 +22,7 @@ import { configReadState } from '@/services/attendanceMode/configReadState';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { feedback } from '@/services/feedback';
+import { refusedCopies } from '@/services/restore/client/refusal';
 import { filterProjectsByNativeSiteCache } from '@/services/sites/projectPlace';
 import { useAuthStore } from '@/store/authStore';
 import { hasUsableSession } from '@/store/signedIn';
@@ -49,7 +50,8 @@ export function usePontajScreen() {
   const office = useOfficeAccount(useMobileSessionBootstrap(enabled), officialDisplay);
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { ...enabled, olderRows: timeEntries });
   const told = office.account?.myTimeEntries.find(({ _id }) => _id === truth.activeSession?.localEntryId);
-  const tracking = useTimeTracking({ visible: isFocused, told });
+  const { count: refusals } = useStore(refusedCopies);
+  const tracking = useTimeTracking({ visible: isFocused, told, again: refusals });
   const { projects, geofencedProjects, manualAttendanceScope, state: sitesState } = useOfflineProjects(enabled);
   const native = useNativeDisplay(isFocused, owner);
   const { watch, sites } = native;
@@ -68,7 +70,7 @@ export function usePontajScreen() {
     const ledger = await openOfflineV2Database();
     return ledger !== null && stuckOwner !== null && isWaitingForCopy(ledger, stuckOwner);
   };
-  const waiting = useRead(stuckOwner && JSON.stringify(stuckOwner), readWaiting, { again: isFocused });
+  const waiting = useRead(stuckOwner && JSON.stringify(stuckOwner), readWaiting, { again: `${isFocused} ${refusals}` });
   const isHistoryReady = !history.available || (history.enabled && history.state === 'ready');
   const isStartUnread =
     isRecovering ||
