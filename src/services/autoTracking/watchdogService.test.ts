@@ -8,6 +8,7 @@ import { criticalOperationTelemetryService } from '@/services/foundation/reliabi
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { useAuthStore } from '@/store/authStore';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { registerWatchedSensing, WatchdogService } from './watchdogService';
 
 const HOUR = 3_600_000;
@@ -82,6 +83,14 @@ test.each([
   const { foreground, background } = JSON.parse(row.details!);
   expect(`${foreground} ${background}`).toBe(words);
   expect(spied.events).toHaveBeenCalledWith(expect.objectContaining({ companyId: 'c1', workerId: 'ana' }));
+});
+
+test('before an open kiosk nobody is told of its manager’s permission, and the office has it on record', async () => {
+  await noteKioskOpened();
+  permissions = { foreground: false, background: true };
+  await watchdog.runChecks();
+  expect([spied.toast.mock.calls.length, spied.rows.mock.calls.length]).toEqual([0, 1]);
+  await noteKioskLeft();
 });
 
 test('a core that does not answer says nothing of the permissions', async () => {

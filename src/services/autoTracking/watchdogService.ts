@@ -13,6 +13,7 @@ import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { reportFailure } from '@/services/offlineSync/reporting';
 import { longestShiftMs } from '@/services/sessionAuthority/forgottenVisit';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { readKiosk } from '@/store/openKiosk';
 import { readSignedInWorker } from '@/store/signedIn';
 import { PartnerRegistry } from '@/utils/partners';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
@@ -133,6 +134,8 @@ export class WatchdogService {
     recordPermissionLoss(foreground, background, health).catch((error) => {
       console.warn('[Watchdog] Failed to log permission telemetry:', error);
     });
+    // Somebody else stands before it.
+    if (readKiosk()) return;
     toastService.show({
       type: 'error',
       message: 'Permisiune GPS lipsă',

@@ -209,7 +209,7 @@ test('a button of a notice leads nowhere: whoever offered it still has to find t
 
 test('of two visits in review each has its notice, which goes when its own is decided', async () => {
   const records = () => phone.notifications.state().shown.map(({ content }) => content.data?.recordId);
-  const names = { outboxId: 'o', operationId: 'o', reasonCode: 'r' };
+  const names = { owner: BOGDAN, outboxId: 'o', operationId: 'o', reasonCode: 'r' };
   await notifyOfflineV2NeedsReview({ ...names, recordId: 'e1' });
   await notifyOfflineV2NeedsReview({ ...names, recordId: 'e2' });
   expect(records().sort()).toEqual(['e1', 'e2']);

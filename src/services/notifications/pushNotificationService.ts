@@ -10,6 +10,7 @@ type SilentPushHandler = () => Promise<unknown>;
 
 const SILENT: ForegroundPresentation = { banner: false, list: false, sound: false, badge: false };
 const SHOWN: ForegroundPresentation = { banner: true, list: true, sound: true, badge: true };
+const IN_TRAY: ForegroundPresentation = { ...SHOWN, banner: false, sound: false };
 
 /** Messages that only make the application work; the worker never sees them. */
 const SILENT_TYPES: readonly unknown[] = ['heartbeat_check', 'attendance_wake', 'mobile_command_available'];
@@ -28,7 +29,10 @@ export class PushNotificationService {
     }
     this.destroy();
     this.silentHandler = silentPushHandler;
-    service.setForegroundRule(({ content }) => (SILENT_TYPES.includes(content.data?.type) ? SILENT : SHOWN));
+    service.setForegroundRule(({ content: { data } }) => {
+      if (SILENT_TYPES.includes(data?.type)) return SILENT;
+      return data?.isForTray === true ? IN_TRAY : SHOWN;
+    });
     this.listen(service);
     await registerAttendanceWakeTask().catch((error) => {
       console.warn('[PushService] Background wake task unavailable:', error);

@@ -1,5 +1,9 @@
 import { phone } from '@simulator/testing/phone';
+import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { toastService } from '@/services/feedback/toastService';
+import { pushNotificationService } from '@/services/notifications/pushNotificationService';
+import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
+import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { OfflineSyncService } from './offlineSyncService';
 import { heldAttendanceNotice, reviewEventAt } from './reviewNotice';
 
@@ -32,13 +36,40 @@ test('alerts wait for a screen: the last eight, each once', () => {
   expect(show).toHaveBeenCalledTimes(2);
 });
 
-test('the worker hears of held attendance inside the application and outside', async () => {
+const held = { recordId: 'entry', outboxId: 'outbox', operationId: 'op', reasonCode: 'multiple_open_entries' };
+
+/** Answers the toasts, and how many notices are heard and stay. */
+async function tellBogdan() {
   phone.permissions.set('notifications', 'granted');
-  phone.application.setState('background');
   const toasts: string[] = [];
+  toastService.reset();
   toastService.subscribe(({ message }) => toasts.push(message));
-  const held = { recordId: 'entry', outboxId: 'outbox', operationId: 'op', reasonCode: 'multiple_open_entries' };
-  await new OfflineSyncService().notifyOfflineV2NeedsReview(held);
+  const before = phone.notifications.heard().length;
+  await new OfflineSyncService().notifyOfflineV2NeedsReview({ ...held, owner: BOGDAN });
+  return { toasts, heard: phone.notifications.heard().length - before, kept: phone.notifications.state().shown.length };
+}
+
+beforeAll(sessionStoreStarted);
+
+test('of held attendance nobody else hears', async () => {
+  phone.application.setState('background');
+  signInAs(CARMEN);
+  expect(await tellBogdan()).toEqual({ toasts: [], heard: 0, kept: 0 });
+});
+
+test('what concerns the manager of an open kiosk waits in the tray: somebody else stands before it', async () => {
+  signInAs(BOGDAN);
+  await noteKioskOpened();
+  await pushNotificationService.initialize(async () => undefined);
+  phone.application.setState('active');
+  expect(await tellBogdan()).toEqual({ toasts: [], heard: 0, kept: 1 });
+  await noteKioskLeft();
+});
+
+test('the worker hears of held attendance inside the application and outside', async () => {
+  phone.application.setState('background');
+  signInAs(BOGDAN);
+  const { toasts } = await tellBogdan();
   const { title, body, toast } = heldAttendanceNotice(held.reasonCode);
   expect(body).toContain('Firma are deja o tură a ta fără ora plecării.');
   expect(heldAttendanceNotice('max_retries_exceeded').body).toContain('Firma îl verifică');

@@ -2,12 +2,16 @@ import { copy } from '@/i18n';
 import { toastService } from '@/services/feedback/toastService';
 import type { NoticeType } from '@/services/notifications/kinds';
 import { postNotice } from '@/services/notifications/post';
+import type { SessionOwner } from '@/store/authStore';
+import { readKiosk } from '@/store/openKiosk';
+import { isSignedIn } from '@/store/signedIn';
 import { finiteOrNull, type PlainRecord } from '@/utils/plainData';
 import { logRuntimeEvent } from './reporting';
 
 const TOAST_MS = 6000;
 
 export interface HeldAttendance {
+  owner: SessionOwner;
   recordId: string;
   outboxId: string;
   operationId: string;
@@ -30,40 +34,50 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
   };
 }
 
-/** Tells the worker, inside the application and outside. Neither way keeps the other from being tried. */
+/**
+ * Tells the worker, inside the application and outside, while he is signed in. Neither way keeps the other from being tried.
+ * What concerns the manager of an open kiosk waits for her in the tray: somebody else stands before it.
+ */
 async function tellWorker(
+  owner: SessionOwner,
   type: NoticeType,
   notice: { title: string; body: string; toast: string },
   data?: PlainRecord,
 ): Promise<void> {
+  if (!isSignedIn(owner)) return;
   const { title, body, toast } = notice;
+  const isForTray = readKiosk() === true;
   try {
-    toastService.show({ type: 'warning', message: toast, duration: TOAST_MS });
+    if (!isForTray) toastService.show({ type: 'warning', message: toast, duration: TOAST_MS });
   } catch {
     // The notification says the same.
   }
-  await postNotice(type, { title, body, data });
+  await postNotice(type, { title, body, data: { ...data, isForTray } });
 }
 
 export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<void> {
-  const { recordId, outboxId, operationId, reasonCode, reasonMessage = null } = held;
+  const { owner, recordId, outboxId, operationId, reasonCode, reasonMessage = null } = held;
   const names = { recordId, outboxId, operationId, reasonCode };
   await logRuntimeEvent({ event: 'offline_v2_needs_review_visible', ...names, reasonMessage });
-  await tellWorker('attendance_needs_review', heldAttendanceNotice(reasonCode), names);
+  await tellWorker(owner, 'attendance_needs_review', heldAttendanceNotice(reasonCode), names);
 }
 
 /** Whoever is still there would else lose what he works from now on. */
-export function notifyVisitEndedByOffice(): Promise<void> {
+export function notifyVisitEndedByOffice(owner: SessionOwner): Promise<void> {
   const body = copy(
     'Nu ai apăsat „Am terminat”, așa că firma a completat ora plecării. Dacă ești încă la lucru, pontează-te din nou.',
   );
-  return tellWorker('attendance_ended_by_office', { title: copy('Firma ți-a încheiat tura'), body, toast: body });
+  return tellWorker(owner, 'attendance_ended_by_office', {
+    title: copy('Firma ți-a încheiat tura'),
+    body,
+    toast: body,
+  });
 }
 
 /** It may hear so hours later, and he may be back since. */
-export function notifyVisitLeftElsewhere(): Promise<void> {
+export function notifyVisitLeftElsewhere(owner: SessionOwner): Promise<void> {
   const body = copy('Ai ieșit din pontaj la chioșc sau pe alt telefon. Dacă ești încă la lucru, pontează-te din nou.');
-  return tellWorker('attendance_left_elsewhere', { title: copy('Tura ta s-a încheiat'), body, toast: body });
+  return tellWorker(owner, 'attendance_left_elsewhere', { title: copy('Tura ta s-a încheiat'), body, toast: body });
 }
 
 const EVENT_TIMES: Readonly<Record<string, string>> = {

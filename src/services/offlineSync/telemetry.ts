@@ -5,6 +5,7 @@ import type {
   TransitionType,
 } from '@/services/foundation/reliability/transitionEvidence';
 import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
+import type { SessionOwner } from '@/store/authStore';
 import { type PlainRecord, trimmedOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
 import type { OfflineSyncService } from './offlineSyncService';
@@ -31,8 +32,8 @@ export async function captureAuthTransition(
   engine: OfflineSyncService,
   eventCode: string,
   metadata: PlainRecord,
+  { workerId, companyId }: Partial<SessionOwner> = engine.resolveCriticalTelemetryContext(),
 ): Promise<void> {
-  const { workerId, companyId } = engine.resolveCriticalTelemetryContext();
   await authTransitionTelemetryService
     .captureEvent({ eventCode, source: 'offline_sync', workerId, companyId, metadata })
     .catch(() => undefined);

@@ -123,7 +123,7 @@ export async function syncSamplesWithIsolation<Row>(
       }
     } else if (route.to === 'end') {
       if (route.isSessionError) {
-        await engine.captureAuthTransition('session_error_sample_sync', { channel, batchSize });
+        await engine.captureAuthTransition('session_error_sample_sync', { channel, batchSize }, pass.auth);
         engine.notifySessionError(pass.auth);
       }
       return end(route.reason);

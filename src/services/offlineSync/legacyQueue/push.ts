@@ -133,10 +133,8 @@ async function settleFailure(batch: Batch, index: number, error: unknown): Promi
   if (meaning === 'session_ended') {
     const unsent = items.slice(index);
     await engine.moveToExpiredTokenQueue(unsent, { removeFromMainQueue: true });
-    await engine.captureAuthTransition('session_error_batch_sync', {
-      movedToExpiredQueue: unsent.length,
-      pendingBatchSize: items.length,
-    });
+    const counts = { movedToExpiredQueue: unsent.length, pendingBatchSize: items.length };
+    await engine.captureAuthTransition('session_error_batch_sync', counts, session);
     engine.notifySessionError(session);
     return false;
   }

@@ -4,6 +4,7 @@ import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { convex } from '@/services/foundation/convex';
+import { authTransitionTelemetryService } from '@/services/workerSession/authTransitionTelemetryService';
 import { useAuthStore } from '@/store/authStore';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import { VERSION_TOO_OLD } from '../serverAnswers';
@@ -485,4 +486,19 @@ test('whatever is lost, repeated or late, in whatever order, every hour arrives 
   const byTime = (a: Visit, b: Visit) => a.checkIn - b.checkIn;
   expect((await outboxRows()).filter(({ state }) => state !== 'done')).toEqual([]);
   expect(visitsOnServer(recorded).sort(byTime)).toEqual(recorded.sort(byTime));
+});
+
+test('a session that is refused once the next worker is here is noted as that of its own', async () => {
+  await signIn(ION);
+  await recordDay(1);
+  const engine = createEngine();
+  const note = jest.spyOn(authTransitionTelemetryService, 'captureEvent');
+  replace(engine, 'prepareOfflineV2ReceiptItem', async () => null);
+  replace(engine, 'pushOfflineV2Item', async () => {
+    await signIn(ANDREI);
+    throw new Error('Invalid session token');
+  });
+  await engine.pushOfflineV2Outbox();
+  const noted = note.mock.calls.filter(([{ eventCode }]) => eventCode === 'session_error_offline_v2');
+  expect(noted).toMatchObject([[{ companyId: COMPANY, workerId: ION }]]);
 });

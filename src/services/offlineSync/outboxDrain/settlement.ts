@@ -62,7 +62,11 @@ export async function settleFailure(
       drain.unsent.add(item);
       const errorMessage = route.message;
       await store.markOutboxBlockedAuth({ outboxId, operationId, entryId, errorMessage });
-      await engine.captureAuthTransition('session_error_offline_v2', { outboxId, operationId, errorMessage });
+      await engine.captureAuthTransition(
+        'session_error_offline_v2',
+        { outboxId, operationId, errorMessage },
+        drain.session,
+      );
       // Before a kiosk stands anybody, who could sign its manager out there.
       if (!drain.kioskOnly) engine.notifySessionError(drain.session);
       return false;
@@ -80,7 +84,7 @@ export async function settleFailure(
     }
     case 'dead_letter': {
       await store.moveOutboxToDeadLetter({ outboxId, ...route });
-      if (route.needsNotice) await notifyReview(engine, item, route.reasonCode, route.reasonMessage);
+      if (route.needsNotice) await notifyReview(engine, drain, item, route.reasonCode, route.reasonMessage);
       return true;
     }
   }
@@ -88,9 +92,12 @@ export async function settleFailure(
 
 function notifyReview(
   engine: OfflineSyncService,
+  { companyId, workerId }: Drain,
   { entryId, outboxId, operationId }: OutboxRowV2,
   reasonCode: string,
   reasonMessage: string,
 ): Promise<void> {
-  return engine.notifyOfflineV2NeedsReview({ recordId: entryId, outboxId, operationId, reasonCode, reasonMessage });
+  const owner = { companyId, workerId };
+  const names = { recordId: entryId, outboxId, operationId };
+  return engine.notifyOfflineV2NeedsReview({ owner, ...names, reasonCode, reasonMessage });
 }

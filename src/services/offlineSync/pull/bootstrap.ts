@@ -29,7 +29,7 @@ export async function fetchBootstrap(
   let answer: MobileSessionBootstrap | null = null;
   try {
     const question = { projectLimit, recentEntryLimit, ...(knownRevisions && { knownRevisions }) };
-    const note = (event: string, status: unknown) => void engine.captureAuthTransition(event, { status });
+    const note = (event: string, status: unknown) => void engine.captureAuthTransition(event, { status }, session);
     answer = await withTimeout(askForBootstrap(session, question, note));
     if (!isRecord(answer) || !session.isCurrent()) return null;
     const resolved = resolveBootstrapSections(key, answer);

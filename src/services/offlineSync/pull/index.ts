@@ -155,8 +155,8 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
     ? service?.reconcileWithServer(present)
     : hasEnded && service?.refreshActiveSessionFromStorage();
   const tell = () => {
-    if (mayBeBack && !isThere) void notifyVisitLeftElsewhere();
-    if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice();
+    if (mayBeBack && !isThere) void notifyVisitLeftElsewhere({ companyId, workerId });
+    if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice({ companyId, workerId });
   };
   // While the phone still has him checked in, what tells him to do so again is taken out of the tray as untrue.
   void Promise.resolve(settled).then(tell, tell);

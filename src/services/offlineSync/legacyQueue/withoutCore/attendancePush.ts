@@ -186,7 +186,7 @@ async function noteRefusal(
   const { state: conflictState, action: conflictAction, reasonCode } = resolution;
   if (conflictAction === 'session_error') {
     const metadata = { recordId: item.record_id, errorCode: reasonCode };
-    await engine.captureAuthTransition(`session_error_${operation}_sync`, metadata);
+    await engine.captureAuthTransition(`session_error_${operation}_sync`, metadata, session);
     engine.notifySessionError(session);
   }
   if (reasonCode === 'checkin_policy_blocked') {
