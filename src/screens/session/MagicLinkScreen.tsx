@@ -16,6 +16,7 @@ import { FontScaleText } from '@/components/text';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { type OtherWorker, type TokenSignInResult, useAuthStore } from '@/store/authStore';
+import { type CapturedSession, captureSession } from '@/store/signedIn';
 import { GN_ACCENTS, TONES } from '@/theme/ink';
 import { normalizeAuthRouteToken } from '@/utils/authDeepLink';
 import { formatWorkerTime } from '@/utils/workerDate';
@@ -27,8 +28,9 @@ import { useWaitingAttendance } from './useWaitingAttendance';
 const FADE_MS = 180;
 
 /** A phone may open one link twice, and the server would refuse its second use. */
-let lastAcceptedToken: string | null = null;
-const isSignedInWith = (token: string) => token === lastAcceptedToken && signedInUser(useAuthStore.getState()) !== null;
+let lastAccepted: { token: string; session: CapturedSession } | null = null;
+const isSignedInWith = (token: string) =>
+  token === lastAccepted?.token && lastAccepted.session.isCurrent() && signedInUser(useAuthStore.getState()) !== null;
 
 type Progress =
   | { phase: 'loading' }
@@ -58,7 +60,7 @@ function MagicLinkScreenContent() {
         ? { success: true }
         : await useAuthStore.getState().loginWithToken(linkToken, { takesOver });
       if (result.success) {
-        lastAcceptedToken = linkToken;
+        lastAccepted = { token: linkToken, session: captureSession() };
         setProgress({ phase: 'success' });
         router.replace('/');
       } else if (result.otherWorker) {
