@@ -10,15 +10,7 @@ import { useEnteredForm } from './useEntered';
 const scope = { ...BOGDAN, form: 'equipment_inspection', subject: 'excavator' };
 const empty = EMPTY_MACHINE_FORMS.equipment_inspection;
 
-const useInspection = () =>
-  useEnteredForm(
-    scope.form,
-    scope.subject,
-    empty,
-    ({ note }) => note !== '',
-    'bloc',
-    ({ verdict }) => ({ verdict }),
-  );
+const useInspection = () => useEnteredForm(scope.form, scope.subject, empty, ({ note }) => note !== '', 'bloc');
 
 beforeEach(async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);

@@ -1,9 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
-import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
+import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { isCompleteOwner } from '@/store/authStore';
+import { useOpening } from './useOpening';
 import { useSessionOwner } from './useSessionOwner';
-import { useStateOf } from './useStateOf';
 
 export function useEnteredDraft<Value>(form: string, subject: string | null): EnteredDraft<Value> {
   const { companyId, workerId } = useSessionOwner();
@@ -26,42 +26,36 @@ export function useEntered<Value>(form: string, subject: string | null, initial:
   return [value, set, meant] as const;
 }
 
-/**
- * For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. Of what he has
- * only chosen it keeps the choices that it names: neither a day nor a task.
- */
+/** For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. */
 export function useEnteredForm<Form extends object>(
   form: string,
   subject: string | null,
   initial: Form,
   says: (form: Form) => boolean,
   site: string | null = null,
-  choicesOf?: (form: Form) => Partial<Form>,
 ) {
   const draft = useEnteredDraft<Form>(form, subject);
-  const { value, chosen: kept, meant } = useStore(draft.store);
-  const [chosen, choose] = useStateOf<Partial<Form>>(`${form} ${subject}`, {});
-  const shown = value ?? { ...initial, ...kept, ...chosen };
+  const stored = useStore(draft.store);
   const here = { projectId: site, taskId: null };
+  const { opening, touch, startAnew } = useOpening(here, `${form} ${subject}`);
+  const entered = enteredDrafts.found(stored, { opening }) as typeof stored;
+  const { value, tapped, meant } = entered;
+  const shown = value ?? { ...initial, ...tapped };
+  function enter(earlier: typeof stored, next: Form, tappedNow: Partial<Form> = next): void {
+    touch(entered.opening);
+    draft.enter({ ...earlier, ...(says(next) ? { value: next } : { value: undefined, tapped: tappedNow }) }, here);
+  }
   return {
     value: shown,
     meant,
     edit(change: Partial<Form>): void {
-      const next = { ...shown, ...change };
       // What he has not touched, such as the day, may have become another since.
-      choose(value ? next : { ...chosen, ...change });
-      if (says(next)) draft.set(next, here);
-      else draft.set(undefined, here, undefined, choicesOf?.(next));
+      enter(entered, { ...shown, ...change }, { ...(value ?? tapped), ...change });
     },
-    makeTodays(change: Partial<Form> = {}): void {
-      const next = { ...shown, ...change };
-      choose(next);
-      draft.clear();
-      if (says(next)) draft.set(next, here);
-    },
+    makeTodays: (change: Partial<Form> = {}) => enter({ opening }, { ...shown, ...change }),
     /** It was sent. */
     clear(): void {
-      choose({});
+      startAnew();
       draft.clear();
     },
   };

@@ -6,7 +6,7 @@ import type { DraftState, OpenDraft } from '@/services/foundation/drafts/openDra
 
 /** For an editor that is made anew for each worker: nothing of one worker's draft can then reach another. */
 export function useOpenDraft<Draft extends object, Editor>(
-  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'load' | 'keep' | 'close' | 'watch' | 'meantOf'>,
+  editor: Editor & Pick<OpenDraft<never, Draft>, 'store' | 'value' | 'load' | 'keep' | 'close' | 'watch' | 'meantOf'>,
 ): DraftState<Draft> & { meant: Meant | undefined; editor: Editor } {
   useEffect(() => {
     void editor.load();
@@ -16,6 +16,7 @@ export function useOpenDraft<Draft extends object, Editor>(
       editor.close();
     };
   }, [editor]);
-  const state = useStore(editor.store);
-  return { ...state, meant: state.value ? editor.meantOf(state.value) : undefined, editor };
+  const { status, error } = useStore(editor.store);
+  const { value } = editor;
+  return { value, status, error, meant: value ? editor.meantOf(value) : undefined, editor };
 }

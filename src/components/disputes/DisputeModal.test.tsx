@@ -120,11 +120,12 @@ test('a dispute about another day names the site and the hours of that day, not 
   expect(sent).not.toHaveProperty('timeEntryId');
 });
 
-test('a dialog in which only the kind was chosen overnight is about the day on which it is written', async () => {
+test('a dialog that stood open overnight without a word is about the day on which it is written', async () => {
   mutation.mockResolvedValue({ success: true });
   await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
   await press(/^Ore lipsă/);
   await act(() => phone.time.advance(24 * 3_600_000));
+  await press(/^Ore lipsă/);
   fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
   await press('Trimite contestația');
   await screen.findByText('Contestație trimisă', {}, PATIENCE);

@@ -37,7 +37,7 @@ test('what was begun on another day stays on the phone when its worker says that
   press.target = press;
   await act(async () => void fireEvent.press(link, press));
   const { meant, ...stored } = await enteredDrafts.load(defect);
-  expect(stored).toEqual({ value });
+  expect(stored).toMatchObject({ value });
   expect(meant!.at).toBeGreaterThanOrEqual(now);
 });
 

@@ -198,7 +198,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       if (isBusy) return;
       const isUnsent = step !== 'success' && hasEnteredSomething(fields);
       if (isUnsent) void askToGiveUp(isCurrent, close);
-      else onClose();
+      else close();
     },
   };
 }

@@ -1,46 +1,61 @@
-import { useState } from 'react';
+import { useLayoutEffect } from 'react';
 import { type AssignedProjectsState, siteOfForm } from '@/services/fieldWork/assignedProjects';
-import { chosenPlaceOf, type Meant, NOWHERE, type Place, type SiteForm } from '@/services/foundation/drafts/meant';
+import { type Meant, type Opening, type Place, placeOf, type SiteForm } from '@/services/foundation/drafts/meant';
+import { isRead } from '@/services/foundation/readState';
+import { useOpening } from '../useOpening';
+import { useSiteTaskChoices } from './useSiteTaskChoices';
 
 interface EntryEditor<Patch> {
+  openFor(opening: Opening): void;
   update(patch: Patch, here?: Place): void;
   choose(place: Place, here: Place): void;
   makeTodays(here: Place): void;
 }
 
-/**
- * The site and task of a form. An untouched one is about those for which it was opened, else about those that its worker has
- * chosen there before, else about the site where he is today: the next opening may be for another task.
- */
+interface Opened {
+  isOpen?: boolean;
+  /** The site or task from whose page he comes: the form is about that each time it opens. */
+  from?: Place | null;
+  todaysSite: string | null;
+  /** Left out for a form without tasks, which takes any site. */
+  sites?: AssignedProjectsState;
+}
+
+/** The site and task of a form. */
 export function useEntryPlace<Patch>(
   { value, meant }: { value: SiteForm | null; meant: Meant | undefined },
-  todaysSite: string | null,
   editor: EntryEditor<Patch>,
-  sites?: AssignedProjectsState,
+  { isOpen = true, from = null, todaysSite, sites }: Opened,
 ) {
-  const [opened, open] = useState(NOWHERE);
-  const place = (!opened.projectId && value && chosenPlaceOf(value)) || opened;
-  const wanted = place.projectId ?? todaysSite;
+  const todays = { projectId: todaysSite, taskId: null };
+  const asked = from ?? todays;
+  const { opening, isTouched, touch, startAnew } = useOpening(asked, JSON.stringify([isOpen, from]));
+  useLayoutEffect(() => editor.openFor(opening), [editor, opening]);
+  const place = (!isTouched && from) || (value && placeOf(value)) || asked;
+  const wanted = place.projectId ?? asked.projectId;
   // He was on the site of an entry that he has begun, also when he has been moved since.
   const siteId = meant?.projectId ?? (sites ? siteOfForm(sites, wanted) : wanted);
-  const taskId = siteId === null ? null : (meant ?? place).taskId;
-  const here = { projectId: siteId, taskId };
+  const taskChoices = useSiteTaskChoices(sites && isOpen ? siteId : null);
+  // Of a task that he has finished, the worker comes for none.
+  const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
+  const ownTaskId = siteId === null || isOver ? null : place.taskId;
+  const here = { projectId: siteId, taskId: meant ? meant.taskId : ownTaskId };
   function choose(chosen: Place): void {
-    open(chosen);
+    touch(value?.opening);
     editor.choose(chosen, here);
   }
   return {
     meant,
     siteId,
-    taskId,
-    open,
+    taskId: here.taskId,
+    taskChoices,
     edit(patch: Patch): void {
-      // The list of sites may come anew under the worker's hands, in another order.
-      if (siteId) open(here);
+      touch(value?.opening);
       editor.update(patch, here);
     },
     chooseSite: (id: string) => id !== siteId && choose({ projectId: id, taskId: null }),
     chooseTask: (id: string | null) => choose({ projectId: siteId, taskId: id }),
-    makeTodays: () => editor.makeTodays({ projectId: todaysSite, taskId: null }),
+    startAnew,
+    makeTodays: () => editor.makeTodays(todays),
   };
 }

@@ -12,7 +12,6 @@ import {
   journalDraftCreateInput,
   parseJournalTemperature,
 } from '@/services/fieldWork/workerDailyLogs/journalDraftService';
-import { NOWHERE } from '@/services/foundation/drafts/meant';
 import { isRead } from '@/services/foundation/readState';
 import { isCompleteOwner } from '@/store/authStore';
 import type { DailyLogState } from './useDailyLog';
@@ -35,7 +34,7 @@ export function useJournalForm(screen: DailyLogState) {
     };
   }, []);
 
-  const place = useEntryPlace<Partial<JournalDraft>>({ value, meant }, todaysSite, editor);
+  const place = useEntryPlace<Partial<JournalDraft>>({ value, meant }, editor, { isOpen, todaysSite });
   const { siteId } = place;
 
   const { open: asked } = useLocalSearchParams();
@@ -100,7 +99,6 @@ export function useJournalForm(screen: DailyLogState) {
     open() {
       hapticService.light();
       setAsking(false);
-      place.open(NOWHERE);
       setOpen(true);
     },
     type(patch: Partial<JournalDraft>) {

@@ -1,6 +1,6 @@
 import type { LeavePeriod, LeaveType, PendingSubmission } from '@/services/submissions';
 import type { LeaveDraftPatch, LeaveDraftState } from '@/services/submissions/leaveDraftEditor';
-import { emptyLeaveDraft, type LeaveDraft, leaveDraftService } from '@/services/submissions/leaveDraftService';
+import type { LeaveDraft } from '@/services/submissions/leaveDraftService';
 
 export type AnnualLeaveBalance =
   | { kind: 'available'; year: number; daysRemaining: number; daysUsed: number; daysEntitled: number }
@@ -37,7 +37,7 @@ export function hasEntries(draft: LeaveDraft | null): boolean {
 }
 
 export function offersDiscard({ value, error }: LeaveDraftState): boolean {
-  return error === 'read' || (value?.phase === 'editing' && leaveDraftService.isBegun(value, emptyLeaveDraft()));
+  return error === 'read' || hasEntries(value) || (value?.phase === 'editing' && value.type !== 'CO');
 }
 
 /** The office has decided or changed the request since the worker withdrew it. */

@@ -1,6 +1,6 @@
 import { crypto } from '#platform/crypto';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
-import type { Meant } from '@/services/foundation/drafts/meant';
+import type { Meant, Opening } from '@/services/foundation/drafts/meant';
 import type { SessionOwner } from '@/store/authStore';
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { isRecord } from '@/utils/plainData';
@@ -20,6 +20,7 @@ export interface LeaveDraft {
   /** A submitting draft may already be queued or sent: it can only be sent again as it is. */
   phase: 'editing' | 'submitting';
   meant?: Meant;
+  opening?: Opening;
 }
 
 export function leaveDraftStorageKey({ companyId, workerId }: SessionOwner): string {
@@ -72,5 +73,4 @@ export const leaveDraftService = createDraftStore<SessionOwner, LeaveDraft>({
   idOf: ({ operationId }) => operationId,
   hasContent: ({ phase, startDate, endDate, notes }) =>
     phase === 'submitting' || [startDate, endDate, notes].some((text) => text !== ''),
-  choicesOf: ({ type }) => ({ type }),
 });

@@ -43,7 +43,6 @@ export function useEquipmentActions(detail: SubjectDetail) {
     EMPTY_MACHINE_FORMS.equipment_inspection,
     ({ note }) => note !== '',
     site,
-    ({ verdict }) => ({ verdict }),
   );
   const defect = useEnteredForm(
     'equipment_defect',

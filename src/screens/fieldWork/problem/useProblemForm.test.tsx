@@ -40,4 +40,5 @@ test('work that stands still does so on the site that was chosen with it, when i
   await act(async () => again.current.edit({ title: 'Gol în placă' }));
   expect(again.current.draft.value).toMatchObject({ blocksWork: true, projectId: 'școala', relatedTaskId: 'zid' });
   await act(async () => again.current.discard());
+  expect(again.current).toMatchObject({ siteId: 'bloc', taskId: null, hasContent: false });
 });

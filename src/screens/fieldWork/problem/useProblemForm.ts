@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
 import { useFieldIssueDraft } from '@/hooks/fieldWork/useFieldIssueDraft';
-import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useAssignedProjects } from '@/hooks/sites/useAssignedProjects';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
@@ -30,10 +29,13 @@ export function useProblemForm(entry: ReportEntry) {
   const draft = useFieldIssueDraft(session.companyId, session.workerId, entry.entryProjectId, entry.entryCategory);
   const { value } = draft;
   const assigned = useAssignedProjects();
-  const todaysSite = entry.entryProjectId ?? assigned.projects[0]?.id ?? null;
-  const place = useEntryPlace<Partial<FieldIssueFields>>(draft, todaysSite, draft.editor, assigned);
-  const { siteId, taskId } = place;
-  const taskChoices = useSiteTaskChoices(siteId);
+  const { entryProjectId: projectId } = entry;
+  const place = useEntryPlace<Partial<FieldIssueFields>>(draft, draft.editor, {
+    from: projectId ? { projectId, taskId: null } : null,
+    todaysSite: projectId ?? assigned.projects[0]?.id ?? null,
+    sites: assigned,
+  });
+  const { siteId, taskId, taskChoices } = place;
   const sites = withSiteOfEntry(assigned, siteId, useSiteNames(taskChoices.tasks[0]));
   const isTaskConfirmed = !taskId || taskChoices.tasks.some(({ id }) => id === taskId);
 
@@ -73,7 +75,6 @@ export function useProblemForm(entry: ReportEntry) {
     draft,
     hasContent: !!value && draft.editor.isBegun,
     sites,
-    taskChoices,
     isTaskConfirmed,
     isSaved,
     message,
@@ -88,6 +89,7 @@ export function useProblemForm(entry: ReportEntry) {
     save: () => saving.run(save),
     discard(): void {
       setMessage(null);
+      place.startAnew();
       draft.editor.discard().catch(() => undefined);
     },
   };

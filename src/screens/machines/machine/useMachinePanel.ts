@@ -37,7 +37,6 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     EMPTY_FORM,
     saysSomething,
     machine?.projectId,
-    ({ verdict, toWorkerId }) => ({ verdict, toWorkerId }),
   );
   const { value: form } = typed;
   const meant = isOfItsDay(door) ? typed.meant : undefined;

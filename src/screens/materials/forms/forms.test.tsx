@@ -128,7 +128,7 @@ test('a request from a task is for its site also before the phone has heard of t
   await settled();
 });
 
-test('the site and task that he has only chosen are there when he opens the form again, but not from another task', async () => {
+test('the site and task that he has only chosen are there when he opens the form again, but not from another task or site', async () => {
   const { result, rerender } = renderHook((opening: Opening) => useRequestForm(propsOf(opening)), {
     initialProps: { preset: null } as Opening,
   });
@@ -136,13 +136,14 @@ test('the site and task that he has only chosen are there when he opens the form
   const place = () => [result.current.siteId, result.current.taskId];
   act(() => result.current.chooseSite('casa'));
   act(() => result.current.chooseTask('gard'));
-  for (const [preset, expected] of [
-    [null, ['casa', 'gard']],
-    [{ projectId: 'bloc', taskId: 'zid' }, ['bloc', 'zid']],
-    [null, ['casa', 'gard']],
+  for (const [opening, expected] of [
+    [{ preset: null }, ['casa', 'gard']],
+    [{ preset: { projectId: 'bloc', taskId: 'zid' } }, ['bloc', 'zid']],
+    [{ preset: null }, ['casa', 'gard']],
+    [{ preset: null, offered: sites('hala', 'casa') }, ['hala', null]],
   ] as const) {
     rerender({ preset: null, isOpen: false });
-    rerender({ preset });
+    rerender(opening);
     await settled();
     expect(place()).toEqual(expected);
   }
@@ -262,7 +263,7 @@ test('what was sent when the process ended goes to the outbox as soon as the scr
   // He comes from a task meanwhile, and finds the form that he wants.
   const preset = { projectId: 'casa', taskId: 'gard' };
   const { result } = renderHook(() => useRequestForm(propsOf({ preset })));
-  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialRequestDraft()));
+  await waitFor(() => expect(result.current.draft.value).toMatchObject({ materialName: '', submission: null }));
   expect(result.current).toMatchObject({ siteId: 'casa', taskId: 'gard' });
   expect(result.current.isSaved).toBe(false);
   expect(record.mock.calls.map(([{ operationId }]) => operationId)).toEqual(
@@ -276,6 +277,6 @@ test('a declaration that was being saved leaves the form also when its site is c
   await materialUseDraftService.save(BOGDAN, { ...used, projectId: 'hala', submission });
   record.mockClear();
   const { result } = renderHook(() => useUsageForm(propsOf({ preset: null })));
-  await waitFor(() => expect(result.current.draft.value).toEqual(emptyMaterialUseDraft()));
+  await waitFor(() => expect(result.current.draft.value).toMatchObject({ materialName: '', submission: null }));
   expect(record.mock.calls).toMatchObject([[{ subject: { subjectId: 'hala' } }]]);
 });

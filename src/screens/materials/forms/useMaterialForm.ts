@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { useEntryPlace } from '@/hooks/fieldWork/useEntryPlace';
-import { useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import type { OpenMaterialDraft } from '@/hooks/materials/useMaterialDraft';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
 import { useLatest } from '@/hooks/useLatest';
@@ -8,8 +7,7 @@ import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { feedback } from '@/services/feedback';
 import { type AssignedProjectsState, withSiteOfEntry } from '@/services/fieldWork/assignedProjects';
-import { NOWHERE, type Place } from '@/services/foundation/drafts/meant';
-import { isRead } from '@/services/foundation/readState';
+import type { Place } from '@/services/foundation/drafts/meant';
 import type { MaterialDraftEditor } from '@/services/materials/drafts/draftEditor';
 import type { MaterialDraft } from '@/services/materials/drafts/draftService';
 import { offeredTasks } from './formRules';
@@ -26,7 +24,7 @@ export interface MaterialFormProps {
 
 interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormProps {
   draft: Pick<OpenMaterialDraft<Draft>, 'value' | 'meant'> & {
-    editor: Pick<MaterialDraftEditor<MaterialDraft>, 'update' | 'choose' | 'makeTodays' | 'send' | 'leave'>;
+    editor: Pick<MaterialDraftEditor<MaterialDraft>, 'openFor' | 'update' | 'choose' | 'makeTodays' | 'send' | 'leave'>;
   };
   isReady(draft: Draft, siteId: string | null): boolean;
 }
@@ -34,25 +32,23 @@ interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormP
 /** What asking for material and declaring its use share: the site, the task, and the way to the phone's outbox. */
 export function useMaterialForm<Draft extends MaterialDraft>(options: MaterialFormOptions<Draft>) {
   const { sites, isOpen, preset, isReady, onSaved } = options;
-  const { value, meant, editor } = options.draft;
+  const { value, editor } = options.draft;
   const { session, isCurrent } = useWorkerSession();
   const todaysSite = sites.projects[0]?.id ?? null;
-  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(options.draft, todaysSite, editor, sites);
-  const { siteId, open } = place;
-  const taskChoices = useSiteTaskChoices(isOpen ? siteId : null);
-  // Of a task that he has finished, the worker comes for none.
-  const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
-  if (!meant && place.taskId !== null && isOver) open({ projectId: siteId, taskId: null });
+  const from = preset?.projectId ? preset : null;
+  const opened = { isOpen, from, todaysSite, sites };
+  const place = useEntryPlace<Partial<Omit<Draft, 'submission'>>>(options.draft, editor, opened);
+  const { siteId, taskChoices } = place;
   const nameOfSite = useSiteNames(taskChoices.tasks[0]);
   const sending = useOneAtATime();
   const [isSaved, setSaved] = useState(false);
   const [hasFailed, setFailed] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new one is a new opening
   useEffect(() => {
     if (!isOpen) return editor.leave();
-    open(preset?.projectId ? preset : NOWHERE);
     setSaved(false);
     setFailed(false);
-  }, [isOpen, preset, editor, open]);
+  }, [isOpen, preset, editor]);
 
   /** Answers whether the phone has it, while the screen is there to say so. */
   async function send(): Promise<boolean> {

@@ -20,5 +20,4 @@ export const fieldIssueDraftService = createDraftStore<FieldIssueDraftScope, Fie
   checked: requireDraft,
   idOf: ({ revision }) => revision,
   hasContent: ({ submission, title, description, location }) => !!(submission || title || description || location),
-  choicesOf: ({ category, severity, blocksWork }) => ({ category, severity, blocksWork }),
 });

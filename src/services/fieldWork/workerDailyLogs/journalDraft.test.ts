@@ -63,32 +63,6 @@ test('an entry begun in a form that stood open overnight is of the new day, and 
   await editor.flush();
 });
 
-test('a choice alone is there again, until it is taken back', async () => {
-  const choices: [object, object][] = [
-    [{ weather: 'rainy' }, { weather: 'sunny' }],
-    [{ projectId: 'școala' }, { projectId: 'bloc' }],
-  ];
-  for (const [choice, back] of choices) {
-    const { editor } = await open();
-    editor.update(choice, BLOC);
-    expect(await journalDraftService.load(ION)).toMatchObject({ ...choice, date: null });
-    editor.update(back, BLOC);
-    expect(await journalDraftService.load(ION)).toEqual({ ...emptyJournalDraft(), revision: expect.any(String) });
-  }
-});
-
-test('a site that was only chosen stays so while more is chosen, and is that of what its worker writes then', async () => {
-  const school = { projectId: 'școala', taskId: null };
-  const { editor } = await open();
-  editor.choose(school, BLOC);
-  editor.update({ weather: 'rainy' }, school);
-  now.mockReturnValue(officeTime.told(TUESDAY));
-  const next = await open();
-  expect(next.state().value).toMatchObject({ projectId: 'școala', weather: 'rainy' });
-  next.editor.update({ workDescription: 'Zid' }, school);
-  expect(await next.editor.flush()).toMatchObject({ date: TUESDAY, projectId: 'școala' });
-});
-
 test('an entry that was begun before the phone knew a site is about the one that its worker sees next', async () => {
   const { editor } = await open();
   editor.update({ workDescription: 'T' }, { projectId: null, taskId: null });

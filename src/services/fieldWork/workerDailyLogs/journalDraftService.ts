@@ -88,7 +88,6 @@ export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>(
   idOf: ({ revision }) => revision,
   hasContent: ({ submission, temperature, notes, workDescription, issues }) =>
     submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
-  choicesOf: ({ weather }) => ({ weather }),
 });
 
 export const hasJournalDraftEdits = (draft: JournalDraft) => journalDraftService.isBegun(draft, emptyJournalDraft());

@@ -8,13 +8,12 @@ import { materialRequestDraftService } from '@/services/materials/drafts/request
 import { LeaveDraftEditor } from '@/services/submissions/leaveDraftEditor';
 import { leaveDraftService } from '@/services/submissions/leaveDraftService';
 import { officeTime } from '@/utils/time';
-import { chosenPlaceOf, type Meant, type Place, type SiteForm } from './meant';
+import type { Meant, Place } from './meant';
 import type { OpenDraft } from './openDraft';
 
 const ION = { companyId: 'firma', workerId: 'ion' };
 const PROBLEMS = { ...ION, entryProjectId: null, entryCategory: 'other' } as const;
 const MONDAY = officeTime.told(Date.UTC(2026, 5, 15, 6));
-const TUESDAY = officeTime.told(MONDAY + 86_400_000);
 const SCHOOL = { projectId: 'școala', taskId: 'zid' };
 const BLOCK = { projectId: 'bloc', taskId: null };
 
@@ -81,53 +80,18 @@ describe.each(Object.entries(FORMS))('in %s', (_, { open, drafts, scope = ION, c
     await (await comeBack()).discard();
   });
 
-  test('what was only chosen is chosen when its worker comes back, and is about the day and site of what he writes', async () => {
-    (await comeBack()).update(chosen, SCHOOL);
-    now.mockReturnValue(TUESDAY);
+  test('what was tapped is begun until it is taken back', async () => {
     const form = await comeBack();
-    expect(form.value).toMatchObject(chosen);
+    form.openFor({ day: '2026-06-15', ...BLOCK });
+    form.update(chosen, BLOCK);
     expect([form.isBegun, aboutOf(form)]).toEqual([true, undefined]);
-    form.update({ [written]: text }, BLOCK);
-    now.mockReturnValue(officeTime.told(TUESDAY + 86_400_000));
-    const later = await comeBack();
-    expect(later.value).toMatchObject({ ...chosen, [written]: text });
-    expect(aboutOf(later)).toMatchObject({ at: TUESDAY, ...(!isOfNoSite && BLOCK) });
-
-    later.update({ [written]: '' }, BLOCK);
-    const emptied = await comeBack();
-    expect(emptied.value).toMatchObject({ ...chosen, [written]: '' });
-    expect(aboutOf(emptied)).toBeUndefined();
-    emptied.update(before, BLOCK);
-    const untouched = await comeBack();
-    expect(untouched.value).toMatchObject(before);
-    expect(untouched.isBegun).toBe(false);
-  });
-
-  const testOfSite = isOfNoSite ? () => undefined : test;
-  testOfSite('a site and task that he chose are chosen when he comes back, unless it opens for others', async () => {
-    const form = await comeBack();
-    const placeOf = ({ value }: typeof form) => chosenPlaceOf(value as SiteForm);
+    form.update(before, BLOCK);
+    expect(form.isBegun).toBe(false);
+    if (isOfNoSite) return;
     form.choose(SCHOOL, BLOCK);
-    form.update(chosen, SCHOOL);
-    now.mockReturnValue(TUESDAY);
-    const school = placeOf(form);
-    expect(school).toMatchObject({ projectId: 'școala' });
-    const next = await comeBack();
-    expect([placeOf(next), aboutOf(next)]).toEqual([school, undefined]);
-    for (const typed of [text, '']) next.update({ [written]: typed }, school);
-    const emptied = await comeBack();
-    expect([placeOf(emptied), aboutOf(emptied)]).toEqual([school, undefined]);
-    emptied.update({ [written]: text }, school);
-    expect(aboutOf(emptied)).toMatchObject({ at: TUESDAY, ...school });
-
-    await emptied.discard();
-    emptied.choose(SCHOOL, BLOCK);
-    emptied.choose(BLOCK, school!);
-    expect(emptied.isBegun).toBe(false);
-    emptied.choose(SCHOOL, BLOCK);
-    emptied.update({ [written]: text }, { projectId: 'hala', taskId: null });
-    expect(aboutOf(emptied)).toMatchObject({ projectId: 'hala', taskId: null });
-    await emptied.discard();
+    expect(form.isBegun).toBe(true);
+    form.choose(BLOCK, SCHOOL);
+    expect(form.isBegun).toBe(false);
   });
 
   test('only what was written stands against a refused entry', async () => {

@@ -2,7 +2,7 @@ import { keyValue } from '#platform/keyValue';
 import { createKeyedChain } from '@/utils/async';
 import { Listeners } from '@/utils/listeners';
 import { dropUndefined } from '@/utils/plainData';
-import { asNow, begunWith, chosenPlaceIn, type Meant, meantOf, meantWith, type Place, withMeant } from './meant';
+import { asNow, type Meant, meantOf, meantWith, type Opening, openedWith, type Place, withMeant } from './meant';
 
 const MOST_CHARACTERS = 32_768;
 
@@ -26,8 +26,6 @@ export interface DraftKind<Scope, Draft> {
    * is sent as of now has none.
    */
   hasContent?(draft: Draft): boolean;
-  /** What he can choose before he writes, beside site and task. It is chosen when he comes back. */
-  choicesOf?(draft: Draft): object;
 }
 
 export type DraftStore<Scope, Draft extends object> = Omit<ReturnType<typeof createDraftStore<Scope, Draft>>, 'change'>;
@@ -54,17 +52,31 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
   /** What it is about, once something was written. */
   const meant = (draft: Draft): Meant | undefined => meantOf(draft, kind.hasContent?.(draft) ?? false);
 
-  const choicesOf = (draft: Draft) => ({ ...chosenPlaceIn(draft), ...kind.choicesOf?.(draft) });
+  const hasContent = (draft: Draft): boolean => kind.hasContent?.(draft) !== false;
 
-  /** As its worker finds it again. Of a refused entry that he has emptied nothing is left. */
-  function left(scope: Scope, draft: Draft): Draft {
-    if (kind.hasContent?.(draft) !== false) return draft;
-    return { ...kind.empty(scope), ...(!meant(draft)?.corrects && choicesOf(draft)) };
+  const openingOf = (draft: Draft & { opening?: Opening }) => draft.opening;
+
+  /** As its worker leaves it. Of a refused entry that he has emptied, which was opened for nothing, nothing is left. */
+  const left = (scope: Scope, draft: Draft): Draft =>
+    hasContent(draft) || openingOf(draft) ? draft : kind.empty(scope);
+
+  /**
+   * As he finds it. Without words it belongs to its day, and to the site and task for which it was opened: for anything else
+   * the form is empty.
+   */
+  function found(draft: Draft, empty: Draft): Draft {
+    const isOfIt = () => JSON.stringify(openingOf(draft)) === JSON.stringify(openingOf(empty));
+    return hasContent(draft) || meant(draft) || isOfIt() ? draft : empty;
   }
 
-  /** Whether he has written or chosen anything. */
-  const isBegun = (draft: Draft, empty: Draft): boolean =>
-    kind.hasContent?.(draft) !== false || JSON.stringify(choicesOf(draft)) !== JSON.stringify(choicesOf(empty));
+  /** Whether he has written or tapped anything. */
+  function isBegun(draft: Draft, empty: Draft): boolean {
+    const opening = openingOf(draft);
+    const untouched = Object.entries(opening ? openedWith(empty, opening) : empty);
+    const isTapped = ([name, before]: [string, unknown]) =>
+      before !== kind.idOf(empty) && before !== draft[name as keyof Draft];
+    return hasContent(draft) || untouched.some(isTapped);
+  }
 
   /** Answers what is stored afterwards. */
   async function change(scope: Scope, nextOf: (stored: Draft) => Draft): Promise<Draft> {
@@ -81,6 +93,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     ...kind,
     change,
     left,
+    found,
     isBegun,
     meantOf: meant,
 
@@ -102,7 +115,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
     async refill(scope: Scope, written: Partial<Draft>, about: Meant): Promise<void> {
       await change(scope, (stored) =>
-        kind.hasContent?.(stored) ? stored : begunWith({ ...kind.empty(scope), ...dropUndefined(written) }, about),
+        kind.hasContent?.(stored) ? stored : withMeant({ ...kind.empty(scope), ...dropUndefined(written) }, about),
       );
       refills.tell();
     },

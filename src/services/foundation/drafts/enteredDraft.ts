@@ -3,7 +3,7 @@ import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { sleep } from '@/utils/timeLimit';
 import { createDraftStore } from './draftStore';
-import type { Meant, Place } from './meant';
+import type { Meant, Opening, Place } from './meant';
 
 export interface EnteredScope extends CompleteSessionOwner {
   /** The field or form. */
@@ -15,8 +15,9 @@ export interface EnteredScope extends CompleteSessionOwner {
 interface Entered<Value> {
   /** Absent as long as the worker has entered nothing: what he has only looked at is no draft. */
   value?: Value;
-  /** Of a form in which nothing is written yet. */
-  chosen?: Partial<Value>;
+  /** Of a form without words. */
+  tapped?: Partial<Value>;
+  opening?: Opening;
   meant?: Meant;
 }
 
@@ -36,7 +37,6 @@ export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
   },
   idOf: (draft) => JSON.stringify(draft),
   hasContent: ({ value }) => value !== undefined,
-  choicesOf: ({ chosen }) => ({ chosen }),
 });
 
 /** Nobody has typed anything by then. */
@@ -77,14 +77,11 @@ export class EnteredDraft<Value> {
   };
 
   /** Undefined empties the form. Each change is shown at once and stored at once. */
-  readonly set = (
-    value: Value | undefined,
-    here?: Place,
-    meant = this.store.getState().meant,
-    chosen?: Partial<Value>,
-  ): void => {
-    this.keep(enteredDrafts.edited({ value, chosen, meant }, here) as Entered<Value>);
-  };
+  readonly set = (value: Value | undefined, here?: Place): void =>
+    this.enter({ ...this.store.getState(), value }, here);
+
+  readonly enter = (entered: Entered<Value>, here?: Place): void =>
+    this.keep(enteredDrafts.edited(entered, here) as Entered<Value>);
 
   /** It was sent. */
   readonly clear = (): void => this.keep({});
@@ -104,7 +101,7 @@ export class EnteredDraft<Value> {
     const stored = await load()
       .catch(loadAgain)
       .catch((): Entered<unknown> => ({}));
-    const isAnything = stored.value !== undefined || stored.chosen;
+    const isAnything = stored.value !== undefined || stored.tapped;
     if (!this.isChanged && isAnything) this.store.setState(stored as Entered<Value>, true);
   }
 }
@@ -114,6 +111,6 @@ export async function enterUnlessBegun<Value>(scope: EnteredScope, value: Value,
   const draft = EnteredDraft.of<Value>(scope);
   const end = draft.use();
   await draft.load();
-  if (draft.store.getState().value === undefined) draft.set(value, undefined, meant);
+  if (draft.store.getState().value === undefined) draft.enter({ value, meant });
   end();
 }

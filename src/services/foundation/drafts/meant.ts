@@ -14,6 +14,11 @@ export interface Meant extends Place {
   corrects?: string;
 }
 
+/** For which day, site and task a form is open. */
+export interface Opening extends Place {
+  day: string;
+}
+
 /** A form about a site says so among its fields, which every version of the application reads. Others keep a `Meant`. */
 export interface SiteForm {
   projectId: string | null;
@@ -22,9 +27,9 @@ export interface SiteForm {
   relatedTaskId?: string | null;
   /** The midnight of a journal entry's day. */
   date?: number | null;
-  /** The site and task with which it was begun. */
+  /** The site for which a journal entry was opened. */
   initialProjectId?: string | null;
-  initialTaskId?: string | null;
+  opening?: Opening;
   /** The moment of the first letter. */
   begunAt?: OfficeTime;
   correctsId?: string;
@@ -47,19 +52,11 @@ export const placeIn = (draft: SiteForm, { projectId, taskId }: Place): Partial<
   ...('relatedTaskId' in draft && { relatedTaskId: taskId }),
 });
 
-/** The site and task that the worker has chosen himself: others than those with which it was begun. */
-export function chosenPlaceOf(draft: SiteForm): Place | undefined {
-  const { projectId, taskId } = placeOf(draft);
-  const { initialProjectId = projectId, initialTaskId = taskId } = draft;
-  return projectId === initialProjectId && taskId === initialTaskId ? undefined : { projectId, taskId };
-}
-
-/** As it is stored among his other choices. */
-export function chosenPlaceIn(draft: object): Partial<SiteForm> {
-  const chosen = isSiteForm(draft) && chosenPlaceOf(draft);
-  if (!chosen) return {};
-  const { initialProjectId, initialTaskId } = draft;
-  return { ...placeIn(draft, chosen), initialProjectId, initialTaskId };
+/** An empty form, as it opens. */
+export function openedWith<Draft extends object>(draft: Draft, opening: Opening): Draft {
+  if (!isSiteForm(draft)) return { ...draft, opening };
+  const { projectId: initialProjectId } = opening;
+  return { ...draft, ...placeIn(draft, opening), ...('initialProjectId' in draft && { initialProjectId }), opening };
 }
 
 /** None of a form in which nothing was entered: its site is that of its next opening. */
@@ -82,13 +79,6 @@ export function withMeant<Draft extends object>(draft: Draft, meant: Meant | und
     correctsId: meant?.corrects,
   };
 }
-
-/** As it is when it is begun. */
-export const begunWith = <Draft extends object>(draft: Draft, meant: Meant): Draft =>
-  withMeant(
-    isSiteForm(draft) ? { ...draft, initialProjectId: meant.projectId, initialTaskId: meant.taskId } : draft,
-    meant,
-  );
 
 /**
  * An entry belongs to the moment of its first letter: then its day, and the site and task that the worker saw, are fixed.
@@ -122,5 +112,5 @@ export function asNow(stored: unknown, empty: object): unknown {
   const { at: occurredAt } = meant as unknown as Meant;
   const times = { occurredAt, occurredOnDayKey: toRomaniaDateKey(occurredAt) };
   const submission = isRecord(form.submission) ? { ...times, ...form.submission } : null;
-  return begunWith({ ...draft, submission }, meant as unknown as Meant);
+  return withMeant({ ...draft, submission }, meant as unknown as Meant);
 }

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { DraftStore } from './draftStore';
-import type { Meant } from './meant';
+import { type Meant, type Opening, openedWith } from './meant';
 
 export interface DraftState<Draft> {
   /** Null while it loads, and when it cannot be read. */
@@ -17,7 +17,7 @@ export const changes = <Draft extends object>(draft: Draft, patch: Partial<Draft
 
 /** A draft while its form is open: each edit is shown at once and stored at once. */
 export abstract class OpenDraft<Scope, Draft extends object> {
-  readonly store = createStore<DraftState<Draft>>(() => LOADING);
+  readonly store = createStore<DraftState<Draft> & { empty?: Draft }>(() => LOADING);
   private loads = 0;
   private writes = 0;
   /** While the stored draft is emptied the form still shows the old one: writing that would bring it back. */
@@ -32,8 +32,10 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   readonly meantOf = (draft: Draft): Meant | undefined => this.drafts.meantOf(draft);
 
+  /** As its worker sees it. */
   get value(): Draft | null {
-    return this.store.getState().value;
+    const { value, empty } = this.store.getState();
+    return value && empty ? this.drafts.found(value, empty) : value;
   }
 
   /** What cannot be read yet may be. */
@@ -69,10 +71,15 @@ export abstract class OpenDraft<Scope, Draft extends object> {
     this.loads += 1;
   };
 
+  /** To be told whenever that is something else: also on another day. */
+  readonly openFor = (opening: Opening): void => {
+    if (this.scope) this.store.setState({ empty: openedWith(this.drafts.empty(this.scope), opening) });
+  };
+
   /** The form was closed, and its screen goes on. */
   readonly leave = (): void => {
-    const held = this.editable;
-    if (held && this.scope) this.store.setState({ value: this.drafts.left(this.scope, held) });
+    const { value } = this.store.getState();
+    if (value && this.scope) this.store.setState({ value: this.drafts.left(this.scope, value) });
   };
 
   /** Ends when the phone holds the latest edit. */

@@ -1,17 +1,7 @@
 import { crypto } from '#platform/crypto';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { type OfficeTime, officeTime } from '@/utils/time';
-import {
-  begunWith,
-  chosenPlaceOf,
-  handedIn,
-  type Meant,
-  type Place,
-  placeIn,
-  placeOf,
-  type SiteForm,
-  withMeant,
-} from './meant';
+import { handedIn, type Meant, type Place, placeIn, placeOf, type SiteForm, withMeant } from './meant';
 import { changes, OpenDraft } from './openDraft';
 
 /** A form that is handed in about a site. */
@@ -26,13 +16,10 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
     const held = this.editable;
     if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
     const meant = this.drafts.meantOf(held);
-    const seen = here ?? placeOf(held);
-    const chosen = chosenPlaceOf(held);
     // Before the phone knew his sites he saw none.
-    const begun =
-      meant?.projectId || (chosen && !changes(chosen, seen))
-        ? held
-        : begunWith(held, { at: officeTime.now(), ...meant, ...seen });
+    const begun = meant?.projectId
+      ? held
+      : withMeant(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
     const { projectId = begun.projectId } = patch;
     // The task is one of the site that he leaves.
     const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });
@@ -46,7 +33,7 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
   /** Another entry in the same words, of now. */
   readonly makeTodays = (here: Place): void => {
     const held = this.editable;
-    if (held && !held.submission) this.editAnew(begunWith(held, { at: officeTime.now(), ...here }));
+    if (held && !held.submission) this.editAnew(withMeant(held, { at: officeTime.now(), ...here }));
   };
 
   /** Rejects a draft that says too little. One that is ready already keeps its first identity. */

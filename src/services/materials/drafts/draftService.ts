@@ -92,8 +92,8 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     if (!isRecord(value)) throw unreadable();
     const fields = Object.entries<FieldReader<unknown>>(kind.fields).map(([name, read]) => [name, read(value[name])]);
     if (fields.some(([, read]) => read === undefined)) throw unreadable();
-    const { submission = null, begunAt, correctsId, initialProjectId, initialTaskId } = value;
-    const begun = { begunAt, correctsId, initialProjectId, initialTaskId };
+    const { submission = null, begunAt, correctsId, opening } = value;
+    const begun = { begunAt, correctsId, opening };
     const draft = { ...Object.fromEntries(fields), submission, ...begun } as Draft;
     if (submission !== null && !isSubmission(submission, draft)) throw unreadable();
     return draft;
@@ -109,7 +109,6 @@ export function createDraftService<Draft extends MaterialDraft>(kind: DraftKind<
     idOf: ({ submission }) => submission?.operationId,
     hasContent: ({ submission, materialName, quantity, notes = '' }: Draft & { notes?: string }) =>
       !!submission || [materialName, quantity, notes].some((text) => text.trim() !== ''),
-    choicesOf: ({ unit, urgency }: Draft & { urgency?: string }) => ({ unit, urgency }),
   });
 
   return {
