@@ -17,7 +17,7 @@ const MACHINE = {
     custody: { state: 'held', revision: 0 },
     defect: { state: 'none', revision: 0 },
     deadlines: [],
-    siteWorkers: [],
+    siteWorkers: [{ workerId: 'ana', name: 'Ana' }],
   },
 };
 
@@ -66,6 +66,19 @@ test.each([
   act(() => panel.current.open(null));
   act(() => panel.current.open(door));
   await waitFor(() => expect(panel.current.form).toMatchObject(chosen));
+});
+
+test('a machine is handed to nobody who has left its site since he was chosen', async () => {
+  const read = jest.spyOn(singleCalls, 'query').mockResolvedValue({ kind: 'ready', machine: MACHINE });
+  const scope = { companyId: BOGDAN.companyId, workerId: BOGDAN.workerId, equipmentId: 'm' };
+  const { result: panel } = renderHook(() => useMachinePanel(scope));
+  await waitFor(() => expect(panel.current).toMatchObject({ pending: null, state: 'ready' }));
+  act(() => panel.current.open('handover'));
+  act(() => panel.current.edit({ toWorkerId: 'ana', note: 'Merge la groapă' }));
+  expect(panel.current.form.toWorkerId).toBe('ana');
+  read.mockResolvedValue({ kind: 'ready', machine: { ...MACHINE, siteWorkers: [] } });
+  await act(async () => void (await panel.current.readAgain()));
+  expect(panel.current.form).toMatchObject({ toWorkerId: null, note: 'Merge la groapă' });
 });
 
 test.each([

@@ -7,7 +7,7 @@ import { useRead } from '@/hooks/useRead';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import type { Door, SiteMachineCommand, SiteMachineCommandScope } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
-import { loadMachine } from '@/services/fieldWork/machines/siteMachines';
+import { loadMachine, recipientsOf } from '@/services/fieldWork/machines/siteMachines';
 import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { handedIn } from '@/services/foundation/drafts/meant';
 import { readStateOf } from '@/services/foundation/readState';
@@ -38,7 +38,9 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     saysSomething,
     machine?.projectId,
   );
-  const { value: form } = typed;
+  // One who has left the site since can receive it no more.
+  const recipient = machine && recipientsOf(machine).find(({ workerId: id }) => id === typed.value.toWorkerId);
+  const form = { ...typed.value, toWorkerId: recipient?.workerId ?? null };
   const meant = isOfItsDay(door) ? typed.meant : undefined;
   // The machine may have moved since: what was entered stays with the site where it was.
   const site = meant?.projectId ?? machine?.projectId;
