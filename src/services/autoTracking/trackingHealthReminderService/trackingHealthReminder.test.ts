@@ -224,16 +224,21 @@ describe('the worker', () => {
     useAuthStore.setState({ trackingConsentAccepted: null });
   });
 
-  test('is left alone as soon as he has withdrawn his consent', async () => {
-    useAuthStore.setState({ trackingConsentAccepted: true });
+  test.each([
+    ['refused', { trackingConsentAccepted: false }],
+    ['withdrawn his agreement to', { hasTrackingConsent: false, trackingConsentAccepted: null }],
+  ])('is left alone as soon as he has %s automatic attendance', async (_, choice) => {
+    useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true });
     find('permission_background_missing');
     await service.start();
     await pass(0);
     expect(isReminded()).toBe(true);
-    useAuthStore.setState({ trackingConsentAccepted: false });
+    useAuthStore.setState(choice);
     await pass(0);
     expect([isReminded(), shownTypes()]).toEqual([false, []]);
-    useAuthStore.setState({ trackingConsentAccepted: null });
+    await pass(40 * MINUTE);
+    expect(isReminded()).toBe(false);
+    useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null });
   });
 
   test('is left alone after signing out, and after a stop in the middle of a check', async () => {
