@@ -41,6 +41,22 @@ describe('the language at start', () => {
     logged.mockRestore();
   });
 
+  test('a silent store holds nobody up for longer than five seconds, and its late answer counts', async () => {
+    jest.useFakeTimers();
+    let answer: (value: string) => void = () => undefined;
+    const getItem = () => new Promise<string>((resolve) => (answer = resolve));
+    const language = new DisplayLanguage({ store: { getItem, setItem: async () => undefined }, languages: () => [] });
+    const isReady = jest.fn();
+    const started = language.start().then(isReady);
+    await jest.advanceTimersByTimeAsync(5000);
+    expect([isReady.mock.calls.length, language.current()]).toEqual([1, 'ro']);
+    answer('en');
+    await started;
+    await jest.advanceTimersByTimeAsync(0);
+    expect(language.current()).toBe('en');
+    jest.useRealTimers();
+  });
+
   test('a choice made while the store is still being read stays', async () => {
     let answer: (value: string | null) => void = () => undefined;
     const language = new DisplayLanguage({

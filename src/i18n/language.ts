@@ -1,10 +1,12 @@
 import { device } from '#platform/device';
 import { type KeyValueStore, keyValue } from '#platform/keyValue';
 import { Listeners } from '@/utils/listeners';
+import { answerWithin } from '@/utils/timeLimit';
 
 export type Language = 'ro' | 'en';
 
 const STORED_CHOICE = '@app_language';
+const READ_LIMIT_MS = 5000;
 
 interface Phone {
   store: Pick<KeyValueStore, 'getItem' | 'setItem'>;
@@ -19,8 +21,12 @@ export class DisplayLanguage {
 
   constructor(private readonly phone: Phone) {}
 
-  /** Settles when the language is known; never rejects. */
-  async start(): Promise<void> {
+  /** Settles when the language is known, or the store is silent: then its late answer still counts. Never rejects. */
+  start(): Promise<void> {
+    return answerWithin(this.find(), READ_LIMIT_MS);
+  }
+
+  private async find(): Promise<void> {
     const detected = await this.detect();
     // A worker who picked a language while the store was still being read keeps it.
     if (this.chosen === null) this.switchTo(detected);
