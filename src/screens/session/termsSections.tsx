@@ -7,7 +7,9 @@ import { TextLink } from '@/components/TextLink';
 import { FontScaleText } from '@/components/text';
 import { supportEmail, supportPhone } from '@/config/supportContact';
 import { copy } from '@/i18n';
+import { useAuthStore } from '@/store/authStore';
 import { INK_SURFACES, TONES } from '@/theme/ink';
+import { hasYetToChoose } from '../tabs/useTabRedirects';
 
 interface TermsSection {
   icon: IconName;
@@ -229,15 +231,18 @@ function SubHdr({ children }: { children: string }) {
   );
 }
 
-const PrivacyLink = () => (
-  <TextLink
-    accessibilityRole="link"
-    iconAfter="arrow-forward"
-    label={copy('Confidențialitate GPS')}
-    onPress={() => openScreen('/(tabs)/privacy')}
-    style={styles.wide}
-  />
-);
+function PrivacyLink() {
+  if (useAuthStore(hasYetToChoose)) return null;
+  return (
+    <TextLink
+      accessibilityRole="link"
+      iconAfter="arrow-forward"
+      label={copy('Confidențialitate GPS')}
+      onPress={() => openScreen('/(tabs)/privacy')}
+      style={styles.wide}
+    />
+  );
+}
 
 const styles = StyleSheet.create({
   wide: { alignSelf: 'stretch', justifyContent: 'space-between' },

@@ -3,18 +3,21 @@ import { useEffect } from 'react';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { extractActiveRouteTrail } from '@/startup/navigation';
-import { useAuthStore } from '@/store/authStore';
+import { type AuthState, useAuthStore } from '@/store/authStore';
 import { openAlone } from '../openAlone';
 
 /** What opens on top of the tabs and leads on by itself, or says why it cannot. The entry route has no segment. */
 export const WAYS_IN: readonly (string | undefined)[] = [undefined, '(auth)', 'magic-link', 'invite'];
+
+/** About location, or the firm's notice. Until then no tab opens. */
+export const hasYetToChoose = ({ hasTrackingConsent, workerNotice }: AuthState) =>
+  hasTrackingConsent === false || workerNotice?.state === 'needs_acknowledgment';
 
 /** Nobody stays on the tabs without a usable session, or without having chosen about location and the notice. */
 export function useTabRedirects(): void {
   const isAuthenticated = useAuthStore((session) => session.isAuthenticated);
   const needsReLogin = useAuthStore((session) => session.needsReLogin);
   const hasTrackingConsent = useAuthStore((session) => session.hasTrackingConsent);
-  const noticeState = useAuthStore((session) => session.workerNotice?.state);
   const navigation = useRootNavigationState();
   const isReady = Boolean(navigation?.key);
   const activeTab = extractActiveRouteTrail(navigation).at(-1) ?? null;
@@ -35,7 +38,7 @@ export function useTabRedirects(): void {
     logStartupStage('tabs_layout_navigation_ready', details);
   }, [isComingIn, mustSignIn, isAuthenticated, needsReLogin, isReady]);
 
-  const mustChoose = isHerself && (hasTrackingConsent === false || noticeState === 'needs_acknowledgment');
+  const mustChoose = useAuthStore(hasYetToChoose) && isHerself;
   useEffect(() => {
     if (isComingIn || mustSignIn || !isReady || !mustChoose) return;
     logStartupStage('tabs_layout_redirect_to_tracking_consent', { activeTab, hasTrackingConsent });
