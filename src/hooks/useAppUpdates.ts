@@ -29,12 +29,12 @@ async function openMandatoryUpdateLink(): Promise<void> {
 }
 
 async function offerRestart(): Promise<void> {
-  await alertService.show({
+  const answer = await alertService.show({
     title: '✅ Actualizare Descărcată',
     message: 'Aplicația va fi repornită pentru a aplica actualizarea.',
-    buttons: ['Repornește Acum'],
+    buttons: ['Mai târziu', 'Repornește Acum'],
   });
-  if (canUpdate()) await restartApplication();
+  if (answer === 1 && canUpdate()) await restartApplication();
 }
 
 /** Looks once for a newer version: one that must be installed, or one that comes over the air. */
