@@ -1,18 +1,23 @@
 import { phone } from '@simulator/testing/phone';
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react-native';
+import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { phoneSettings } from '#platform/phoneSettings';
+import { press } from '@/components/testing';
+import { alertService } from '@/services/feedback/alertService';
 import { convex } from '@/services/foundation/convex';
 import { backendIsSilent } from '@/services/foundation/silence';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskSession } from '@/services/kiosk/types';
+import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { type AuthUser, useAuthStore } from '@/store/authStore';
 import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
 import { romaniaWallTimeToInstant } from '@/utils/romaniaDay';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { InformationPanel } from './InformationPanel';
 import { KioskScreen } from './KioskScreen';
+import { OpeningQuestion } from './OpeningQuestion';
 import { ResultOverlay } from './ResultOverlay';
+import { useKiosk } from './useKiosk';
 
 const mockBack = jest.fn();
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: () => mockBack() } }));
@@ -92,6 +97,27 @@ test('who made the phone a kiosk and is no manager any more still gets out of it
   phone.settings.setLock('opened');
   await pressBack();
   await screen.findByText('Ecran intern');
+});
+
+test.each([
+  ['the kiosk from opening', () => render(<OpeningQuestion site="Bloc A" />) && press('Deschide chioșcul')],
+  [
+    'its site from being set',
+    async () => {
+      const { result } = renderHook(useKiosk);
+      await act(() => result.current.chooseProject({ _id: 'bloc', name: 'Bloc' }));
+    },
+  ],
+])('what keeps %s is told each time', async (_, tryIt) => {
+  signInAs(BOGDAN);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: '', effect: 'full' }]);
+  for (let times = 0; times < 2; times += 1) {
+    await tryIt();
+    await waitFor(() => expect(alertService.current()).not.toBeNull());
+    act(() => alertService.current()!.answer(0));
+    screen.unmount();
+  }
+  phone.storage.setFaults([]);
 });
 
 test('its sites are not looked for without an end while nobody answers', async () => {

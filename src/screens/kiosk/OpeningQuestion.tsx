@@ -4,17 +4,19 @@ import { type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
-import { toastService } from '@/services/feedback/toastService';
+import { alertService } from '@/services/feedback/alertService';
 import { noteKioskOpened } from '@/store/openKiosk';
 
 /** An address leads here, and anybody can send one: the phone becomes a kiosk only when its manager says so. */
 export function OpeningQuestion({ site }: { site: string }) {
   const { copy } = useMobileCopy();
   const open = () =>
-    noteKioskOpened().catch(() =>
-      toastService.error(
-        copy('Chioșcul nu se poate deschide: memoria telefonului e plină. Șterge ceva și încearcă din nou.'),
-      ),
+    noteKioskOpened().catch(
+      () =>
+        void alertService.show({
+          title: 'Eroare',
+          message: 'Chioșcul nu se poate deschide: memoria telefonului e plină. Șterge ceva și încearcă din nou.',
+        }),
     );
   return (
     <>

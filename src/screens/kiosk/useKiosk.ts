@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useRead } from '@/hooks/useRead';
-import { copy } from '@/i18n';
-import { toastService } from '@/services/feedback/toastService';
+import { alertService } from '@/services/feedback/alertService';
 import { kioskService } from '@/services/kiosk/kioskService';
 import type { KioskRosterWorker } from '@/services/kiosk/types';
 import { rosterSignature } from './rules';
@@ -33,7 +32,7 @@ export function useKiosk() {
   const chooseProject = ({ _id, name }: { _id: string; name: string }) =>
     kioskService.setProject(_id, name).then(
       () => opening.amend(() => true),
-      () => toastService.error(copy('Proiectul nu a putut fi salvat. Încearcă din nou.')),
+      () => void alertService.show({ title: 'Eroare', message: 'Proiectul nu a putut fi salvat. Încearcă din nou.' }),
     );
   return { state: opening.state, view, refresh, chooseProject, tryAgain: opening.refresh };
 }
