@@ -3,6 +3,7 @@ import type { SqliteConnection } from '#platform/sqlite';
 import { countDatabaseWrites } from '@/database/atomicTransaction';
 import { offlineV2SqliteClient, offlineV2Store } from '@/database/offlineV2';
 import { COMPANY, ION, SITE } from '@/services/offlineSync/testing/visits';
+import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { MAX_PACK_BYTES, utf8Bytes } from '../formats';
 import { discoverRecoveryAssignmentsPage } from '../projects/assignments';
 import { exchangeRecoveryInventoryPage } from '../projects/inventory';
@@ -80,6 +81,8 @@ test('only an exact and fresh order for an active copy prunes, and a cursor in w
     baselineSequence: 2,
     baselinePackId: packId,
   };
+  // The core tells its times by the phone's clock, however wrong that is.
+  jest.spyOn(serverTimeOffsetService, 'correctedNow').mockImplementation(() => clock.now() - 3_600_000);
   const prune = (changes = {}, limit = 200) =>
     pruneRecoveryExportPage(
       db,

@@ -1,7 +1,7 @@
 import type { SqliteConnection } from '#platform/sqlite';
 import { runAtomicTransaction } from '@/database/atomicTransaction';
 import type { PlainRecord } from '@/utils/plainData';
-import { officeTime } from '@/utils/time';
+import { phoneTime } from '@/utils/time';
 import { agreeIn, importHash, importObject, isPositive, MAX_PACK_RECORDS } from '../formats';
 import {
   assertRecoveryOwner,
@@ -17,7 +17,7 @@ import { readActiveEpoch, type SelectedEpoch } from './epochs';
 const LONGEST_ORDER_MS = 30_000;
 
 function isLive({ expiresAt }: PlainRecord): boolean {
-  const now = officeTime.now();
+  const now = phoneTime.now();
   return isPositive(expiresAt) && expiresAt > now && expiresAt <= now + LONGEST_ORDER_MS;
 }
 
