@@ -51,7 +51,8 @@ test('evidence finds what became of check-ins and native check-outs', async () =
   expect(await list(0)).toEqual([{ ...checkout, ts: 500 }, checkin]);
   expect(await list(1000)).toEqual([{ ...checkout, ts: 1001 }, checkin]);
   expect(await list(1500)).toEqual([{ ...checkout, ts: 1501 }]);
-  expect(await list(0, 0)).toHaveLength(1);
+  // Of more than it may read, the newest: theirs is the evidence that waits.
+  expect([await list(0, 1), (await list(0, 0)).length]).toEqual([[checkin], 1]);
 });
 
 describe('purge', () => {
