@@ -16,6 +16,7 @@ import {
   SCHEDULE_ALARMS_TOGGLE_KEY,
   syncScheduleAlarms,
 } from './scheduleAlarms';
+import { scheduleTimerService } from './scheduleTimerService';
 
 const WEEKDAYS: WorkerSchedule = { fixedDays: [1, 2, 3, 4, 5], fixedStartTime: '08:00', projectName: 'Bloc A' };
 const at = (day: string, hours: number) => new Date(romaniaWallTimeToInstant(day, hours));
@@ -142,6 +143,11 @@ describe('what the office changes before a shift', () => {
     await clearTray();
   });
   afterAll(() => jest.restoreAllMocks());
+
+  test('is followed five minutes around it, whatever else the office says', async () => {
+    await followPlan({ schedule: WEEKDAYS, config: { scheduleTolerance: 30 } } as never, captureSession());
+    expect(await scheduleTimerService.knownSchedule()).toEqual({ ...WEEKDAYS, startsAlone: true });
+  });
 
   const ALONE = 'Telefonul te pontează singur când ajungi.';
   const FREE = 'Nu lucrezi marți. Firma ți-a schimbat programul. Ești liber.';

@@ -18,7 +18,7 @@ import {
   resolveScheduleForDate,
   type WorkerSchedule,
 } from '@/utils/workerSchedule';
-import { type AutomationSchedule, scheduleTimerService, toAutomationSchedule } from './scheduleTimerService';
+import { type AutomationSchedule, scheduleTimerService } from './scheduleTimerService';
 
 type MaybeSchedule = WorkerSchedule | null | undefined;
 
@@ -134,10 +134,7 @@ async function correctAlarms(told: AutomationSchedule | null, planned: Automatio
 }
 
 /** What the office has planned anew is told the evening before, and followed at the shift. False: it has to be told again. */
-export async function followPlan(
-  { schedule, config }: MobileSessionBootstrap,
-  session: CapturedSession,
-): Promise<boolean> {
+export async function followPlan({ schedule }: MobileSessionBootstrap, session: CapturedSession): Promise<boolean> {
   await knownTrackingConsent();
   // Whoever signs out takes them along.
   if (!session.isCurrent()) return true;
@@ -147,7 +144,7 @@ export async function followPlan(
   await syncScheduleAlarms(schedule, startsAloneNow());
   if (!session.isCurrent()) return true;
   const startsAlone = startsAloneNow(true);
-  const planned = schedule && { ...toAutomationSchedule(schedule, config?.scheduleTolerance), startsAlone };
+  const planned = schedule && { ...schedule, startsAlone };
   // An earlier version did not keep how.
   if (told !== undefined) await correctAlarms(told && { startsAlone, ...told }, planned);
   return scheduleTimerService.keepPlan(planned);

@@ -23,7 +23,7 @@ import { isHeldBy, isVisitOf, isVisitOverWith, leaveVisitBefore } from './shiftV
 import { createTimerState, readTimerState, type ScheduleTimerState, writeTimerState } from './timerState';
 
 export { scheduleAutoCheckinCopy, scheduleAutoCheckoutCopy } from './notices';
-export { type AutomationSchedule, type ScheduledShift, toAutomationSchedule, type WeeklyScheduleEntry } from './shifts';
+export type { AutomationSchedule, ScheduledShift, WeeklyScheduleEntry } from './shifts';
 
 /** What puts a scheduled check-in or check-out on record. */
 export interface ScheduledTracking {

@@ -20,13 +20,6 @@ export interface AutomationSchedule extends WorkerSchedule {
   startsAlone?: boolean;
 }
 
-const DEFAULT_TOLERANCE_MINUTES = 5;
-
-export const toAutomationSchedule = (schedule: WorkerSchedule, tolerance: unknown): AutomationSchedule => ({
-  ...schedule,
-  toleranceMinutes: typeof tolerance === 'number' ? tolerance : DEFAULT_TOLERANCE_MINUTES,
-});
-
 export interface ShiftTimes {
   startTime: string;
   endTime: string;
