@@ -99,10 +99,22 @@ function textOf(node: SyntaxNode): string | null {
   return only && !more ? only.value.cooked : null;
 }
 
-/** The texts that an expression can be, as far as they are written in it. */
+const CONSTANT = /^[A-Z_]+$/;
+/** By its name, the text that a constant holds: that of all files, or of the file that is being read. */
+let constants: ReadonlyMap<string, SyntaxNode> = new Map();
+
+const textConstantsIn = (nodes: readonly SyntaxNode[]) =>
+  nodes.flatMap(({ type, id, init }) => {
+    const name = type === 'VariableDeclarator' ? (nameOf(id) ?? '') : '';
+    return CONSTANT.test(name) && isNode(init) && textOf(init) ? [[name, init] as const] : [];
+  });
+
+/** The texts that an expression can be, as far as they are written in it or in a constant. */
 function literalsOf(expression: unknown): SyntaxNode[] {
   if (!isNode(expression)) return [];
   switch (expression.type) {
+    case 'Identifier':
+      return [constants.get(nameOf(expression)!) ?? []].flat();
     case 'ConditionalExpression':
       return [expression.consequent, expression.alternate].flatMap(literalsOf);
     case 'LogicalExpression':
@@ -153,12 +165,11 @@ function textsWrittenIn(nodes: readonly SyntaxNode[]): SyntaxNode[] {
 const shown: FoundText[] = [];
 const withCedilla: FoundText[] = [];
 
-function collect(file: string, program: SyntaxNode): void {
+function collect(file: string, nodes: readonly SyntaxNode[]): void {
   const found = (node: SyntaxNode): FoundText => ({
     text: textOf(node)!,
     place: `${file}:${(node.loc as { start: { line: number } }).start.line}`,
   });
-  const nodes = descendantsOf(program);
   withCedilla.push(...nodes.filter((node) => CEDILLA.test(textOf(node) ?? '')).map(found));
   if (ALWAYS_ROMANIAN.some((place) => file.startsWith(place))) return;
   const ownFunctions = new Set(nodes.filter(({ type }) => type === 'VariableDeclarator').map(({ id }) => nameOf(id)));
@@ -167,11 +178,17 @@ function collect(file: string, program: SyntaxNode): void {
 }
 
 beforeAll(() => {
+  const files = new Map<string, SyntaxNode[]>();
   for (const file of readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })) {
     if (!/\.tsx?$/.test(file) || /\.(test|cases|scenario)\.|\btesting\b/.test(file)) continue;
     const plugins = ['typescript' as const, ...(file.endsWith('x') ? ['jsx' as const] : [])];
     const { program } = parse(readFileSync(join(SOURCE, file), 'utf8'), { sourceType: 'module', plugins });
-    collect(file, program as unknown as SyntaxNode);
+    files.set(file, descendantsOf(program as unknown as SyntaxNode));
+  }
+  const ofAllFiles = textConstantsIn([...files.values()].flat());
+  for (const [file, nodes] of files) {
+    constants = new Map([...ofAllFiles, ...textConstantsIn(nodes)]);
+    collect(file, nodes);
   }
 });
 

@@ -192,6 +192,8 @@ export const pontajTexts = {
     'Automatic location is paused. You can check your history or use the manual attendance the company allows.',
 
   'Pontaj blocat': 'Attendance blocked',
+  'Acest muncitor poate fi pontat doar din kiosk sau de pe dispozitivul supervizorului':
+    'This worker can only be checked in at the kiosk or on the supervisor’s device',
   'Eroare localizare': 'Location error',
   'Nu am putut găsi automat locul de muncă după GPS. Apropie-te de zonă și încearcă din nou.':
     'We could not find your worksite by GPS. Move closer to the area and try again.',
