@@ -55,7 +55,7 @@ export const termsTexts = {
   'În tura activă, în intervalul publicat de firmă, se pot înregistra puncte GPS între sosire și plecare.':
     'During an active shift, within the interval your company publishes, GPS points may be recorded between arrival and departure.',
   'Opțiunea „Continui munca” merge doar într-o prelungire autorizată dinainte de firmă și confirmată de tine.':
-    'The option “Continue working” works only within an extension that your company has authorised in advance and you have confirmed.',
+    'The option “Continui munca” works only within an extension that your company has authorised in advance and you have confirmed.',
   'La sosire sau când ceri să continui munca, aplicația poate verifica scurt prezența, direct pe telefon. Verificările care nu confirmă prezența nu se păstrează ca traseu.':
     'On arrival, or when you ask to continue working, the app may briefly check your presence on the phone. Checks that do not confirm presence are not kept as a route.',
   'Când apeși „Am terminat”, înregistrarea GPS se oprește. Oprirea GPS-ului la sfârșitul intervalului autorizat nu închide pontajul și nu hotărăște orele lucrate.':
