@@ -96,14 +96,18 @@ function OpenSheet({
 
   // From 0, below the edge, to 1, open.
   const opening = useAnimatedValue(0);
-  useEffect(() => {
-    if (reducedMotion) opening.setValue(1);
-    else Animated.spring(opening, { toValue: 1, damping: 26, stiffness: 240, mass: 1, ...onUiThread }).start();
-  }, [reducedMotion, opening]);
-
   const content = useRef<ScrollView>(null);
   const [scrollTo] = useState(() => (y: number) => content.current?.scrollTo({ y, animated: false }));
   const swipe = useDownwardSwipe({ isEnabled: closesBySwipe, page, onSwipedAway: leave });
+  const { offset } = swipe;
+  const [closings, setClosings] = useState(0);
+  // An owner that keeps the sheet, to ask about unsaved work for example, gets it back in place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs also after each attempt to close it
+  useEffect(() => {
+    offset.setValue(0);
+    if (reducedMotion) opening.setValue(1);
+    else Animated.spring(opening, { toValue: 1, damping: 26, stiffness: 240, mass: 1, ...onUiThread }).start();
+  }, [reducedMotion, opening, offset, closings]);
 
   function leave(): void {
     if (form) {
@@ -116,9 +120,8 @@ function OpenSheet({
     Animated.timing(opening, { toValue: 0, duration: reducedMotion ? 0 : 200, ...onUiThread }).start(({ finished }) => {
       if (!finished) return;
       onClose();
-      // An owner that keeps the sheet, to ask about unsaved work for example, gets it back in place.
-      swipe.offset.setValue(0);
-      opening.setValue(1);
+      // Set here, the phone would draw it whole before React has taken it away.
+      setClosings((count) => count + 1);
     });
   }
 

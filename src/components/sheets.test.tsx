@@ -1,10 +1,11 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react-native';
-import type { ReactElement } from 'react';
-import { ScrollView, StyleSheet, type ViewProps } from 'react-native';
+import { type ReactElement, useState } from 'react';
+import { Animated, ScrollView, StyleSheet, type ViewProps } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { Icon } from './Icon';
 import { Modal } from './Modal';
 import { SitePickerSheet } from './pontaj/SitePickerSheet';
+import { Phone } from './testing';
 import { WorkerSheet } from './WorkerSheet';
 
 const metrics = { frame: { x: 0, y: 0, width: 360, height: 1334 }, insets: { top: 40, right: 0, bottom: 30, left: 0 } };
@@ -45,4 +46,28 @@ test.each([
     closesAtOnce: onClose.mock.calls.length === 1,
   }).toEqual(expected);
   await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
+});
+
+function Owner({ onClose, isKept }: { onClose: () => void; isKept: boolean }) {
+  const [isOpen, setOpen] = useState(true);
+  const close = () => {
+    onClose();
+    setOpen(isKept);
+  };
+  return <WorkerSheet visible={isOpen} title="Ziua" onClose={close} />;
+}
+
+test.each([
+  ['stays below the edge while its owner closes it', false],
+  ['is back in its place where its owner keeps it', true],
+])('a sheet that has slid out %s', async (_, isKept) => {
+  const place = jest.spyOn(Animated.Value.prototype, 'setValue');
+  const onClose = jest.fn(() => place.mockClear());
+  render(<Owner onClose={onClose} isKept={isKept} />, { wrapper: Phone });
+  fireEvent.press(screen.getAllByLabelText('Închide', { includeHiddenElements: true })[0]!);
+  await waitFor(() => expect(onClose).toHaveBeenCalled());
+  if (isKept) await waitFor(() => expect(place).toHaveBeenCalledWith(0));
+  else await waitFor(() => expect(screen.queryByText('Ziua')).toBeNull());
+  expect([place.mock.calls.length > 0, screen.queryByText('Ziua') !== null]).toEqual([isKept, isKept]);
+  place.mockRestore();
 });
