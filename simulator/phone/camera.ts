@@ -28,11 +28,21 @@ export function createCamera(
     return pathToFileURL(file).href;
   };
 
+  let isOpen = false;
+  /** While the library has one of the two open, it answers whoever asks again as if he had closed it. */
+  async function open<Pictures>(take: () => Promise<Pictures>, none: Pictures): Promise<Pictures> {
+    if (isOpen) return none;
+    isOpen = true;
+    return application.below(take).finally(() => {
+      isOpen = false;
+    });
+  }
+
   const service: PhoneServices['camera'] = {
     async takePhoto({ side = 'back', exif }) {
       if (permissions.read('camera').status !== 'granted') throw new Error('Missing camera permission');
       application.assertLibraryIsBound();
-      const uri = await application.below(async () => (kept.value.isUsed ? newPicture(`${side} camera`) : null));
+      const uri = await open(async () => (kept.value.isUsed ? newPicture(`${side} camera`) : null), null);
       if (!uri) return null;
       return {
         uri,
@@ -45,7 +55,7 @@ export function createCamera(
       application.assertLibraryIsBound();
       const length = Math.min(limit, kept.value.picked);
       // They are WebP: the library saves them as JPEG, and keeps their ending.
-      return application.below(() => Promise.all(Array.from({ length }, () => newPicture('gallery', 'webp'))));
+      return open(() => Promise.all(Array.from({ length }, () => newPicture('gallery', 'webp'))), []);
     },
   };
   return {
