@@ -9,6 +9,8 @@ export const respelledTexts: Readonly<Record<string, { ro: string; en: string }>
   REPLAY: { ro: 'REDARE', en: 'REPLAY' },
   // The word alone is the button that asks for directions.
   'Traseu parcurs': { ro: 'Traseu', en: 'Trail' },
+  // The word alone is what a machine is, also after its repair.
+  'Starea defectului': { ro: 'Defect', en: 'Defect' },
   'Se inregistreaza activitatea...': { ro: 'Se înregistrează activitatea…', en: 'Recording activity…' },
   pasi: { ro: 'pași', en: 'steps' },
   'INREGISTRARE ACTIVA': { ro: 'ÎNREGISTRARE ACTIVĂ', en: 'RECORDING ACTIVE' },
