@@ -1,3 +1,4 @@
+import { BLANKED_BODY } from '@/database/mobileAgentV1/constants';
 import { copy } from '@/i18n/copy';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 
@@ -8,9 +9,12 @@ export const WAITING_LABELS: Readonly<Partial<Record<string, string>>> = {
   retry_waiting: 'Se retrimite automat',
 };
 
-export function previewOf({ mediaKind, body }: ConversationMessage): string {
-  if (mediaKind === 'photo') return copy('Fotografie');
-  return mediaKind === 'voice' ? copy('Mesaj vocal') : body;
+/** Where the phone has forgotten what was written, the words are the system's. */
+export const wordsOf = ({ body }: ConversationMessage) => (body === BLANKED_BODY ? copy(body) : body);
+
+export function previewOf(message: ConversationMessage): string {
+  if (message.mediaKind === 'photo') return copy('Fotografie');
+  return message.mediaKind === 'voice' ? copy('Mesaj vocal') : wordsOf(message);
 }
 
 export const authorPrefixOf = ({ direction }: ConversationMessage) =>

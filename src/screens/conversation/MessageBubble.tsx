@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
 import { Bubble } from '@/components/conversations/pieces';
+import { wordsOf } from '@/components/conversations/wording';
 import { openScreen } from '@/components/openScreen';
 import { type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
@@ -46,7 +47,7 @@ export const MessageBubble = memo(function MessageBubble({
   const taskId = reminderTaskId(message.intent);
   return (
     <Bubble isOwn={isOwn} author={isOwn ? undefined : author}>
-      <FontScaleText style={type.body}>{isCaption ? copy(body) : body}</FontScaleText>
+      <FontScaleText style={type.body}>{isCaption ? copy(body) : wordsOf(message)}</FontScaleText>
       {media && (
         <Button
           variant="outline"

@@ -1,3 +1,5 @@
+import { previewOf } from '@/components/conversations/wording';
+import { changeLanguage } from '@/i18n';
 import type { ConversationThreadView } from '@/services/mobileAgent/bridge';
 import type { ConversationMessage } from '@/services/mobileAgent/conversationMessages';
 import { evidenceForPhoto } from '@/services/mobileAgent/conversations/proofEvidence';
@@ -34,6 +36,15 @@ test.each<[Partial<ConversationMessage>, string | null, boolean]>([
 ])('%j reads %j', (fields, label, isRetried) => {
   const message = { direction: 'from_worker', clientMessageId: 'c', ...fields } as ConversationMessage;
   expect([syncLabel(message), canBeRetried(message)]).toEqual([label, isRetried]);
+});
+
+test('in English a message whose words the phone has forgotten says so, and what a person wrote stands as it is', async () => {
+  await changeLanguage('en');
+  const shown = ['[șters conform politicii de retenție]', 'Gata'].map((body) =>
+    previewOf({ mediaKind: 'text', body } as ConversationMessage),
+  );
+  await changeLanguage('ro');
+  expect(shown).toEqual(['[deleted under the retention policy]', 'Gata']);
 });
 
 test('a position of another moment does not vouch for a proof photo', () => {
