@@ -5,6 +5,8 @@ import { useLatest } from './useLatest';
 
 export interface Read<Answer> extends Reading<Answer> {
   state: ReadState;
+  /** The latest read has, and none has begun since: an answer that is shown all the same may be old. */
+  hasFailed: boolean;
   /** Never rejects. Answers what was read, or nothing where that failed. */
   refresh(): Promise<Answer | undefined>;
   /** For what the worker has changed of it himself: it shows at once, also where it cannot be read again. */
@@ -23,7 +25,9 @@ interface ReadOptions {
 /** To be followed by what may have changed while the phone was in the pocket. */
 export const onForeground = (refresh: () => unknown) => appState.subscribe((state) => state === 'active' && refresh());
 
-const UNREAD = { answer: undefined, error: undefined };
+const UNREAD = { answer: undefined, error: undefined, hasFailed: false };
+
+type Held<Answer> = Reading<Answer> & Pick<Read<Answer>, 'hasFailed'>;
 
 /**
  * Reads something once, of the phone's stores or of the server. The key names whose it is and what; nothing is read
@@ -35,7 +39,7 @@ export function useRead<Answer>(
   read: () => Promise<Answer>,
   { again, follow, isPaused = false }: ReadOptions = {},
 ): Read<Answer> {
-  const [held, setHeld] = useState<Reading<Answer> & { key: string | null }>({ key: null, ...UNREAD });
+  const [held, setHeld] = useState<Held<Answer> & { key: string | null }>({ key: null, ...UNREAD });
   const latestRead = useLatest(read);
   const reading = useRef<{ key: string | null; turn: number }>({ key: null, turn: 0 }).current;
 
@@ -44,10 +48,12 @@ export function useRead<Answer>(
     if (readFor === null) return undefined;
     const turn = ++reading.turn;
     // Whoever asks again is to hear the answer, not this failure.
-    setHeld((last) => (last.answer === undefined && last.error !== undefined ? { key: readFor, ...UNREAD } : last));
-    const outcome: Partial<Reading<Answer>> = await latestRead.current().then(
-      (answer) => ({ answer, error: undefined }),
-      (error: unknown) => ({ error: error ?? new Error('unreadable') }),
+    setHeld((last) =>
+      last.hasFailed ? { ...(last.answer === undefined ? UNREAD : last), hasFailed: false, key: last.key } : last,
+    );
+    const outcome: Partial<Held<Answer>> = await latestRead.current().then(
+      (answer) => ({ answer, error: undefined, hasFailed: false }),
+      (error: unknown) => ({ error: error ?? new Error('unreadable'), hasFailed: true }),
     );
     if (turn === reading.turn) {
       setHeld((last) => ({ ...UNREAD, ...(last.key === readFor && last), ...outcome, key: readFor }));
@@ -76,6 +82,6 @@ export function useRead<Answer>(
     };
   }, [key, isPaused, again, follow, reading, refresh]);
 
-  const { answer, error } = key !== null && held.key === key ? held : UNREAD;
-  return { answer, error, state: readStateOf({ answer, error }), refresh, amend };
+  const { answer, error, hasFailed } = key !== null && held.key === key ? held : UNREAD;
+  return { answer, error, state: readStateOf({ answer, error }), hasFailed, refresh, amend };
 }

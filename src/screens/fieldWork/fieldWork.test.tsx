@@ -721,6 +721,7 @@ test('an unheard review is told as unconfirmed, and an accepted one leaves the l
   await type('Notă la acceptare', 'Bun');
   await press('Acceptă lucrarea');
   await sees('Nu avem încă confirmarea. Încearcă din nou; nu se numără de două ori.');
+  await sees(/^Lista nu se poate citi acum\./);
   await press('Acceptă lucrarea');
   await sees('Lucrarea e acceptată.');
   expect(screen.queryByText('Raportul lui Mihai')).toBeNull();

@@ -20,7 +20,7 @@ function ReviewQueue() {
   const { copy } = useMobileCopy();
   const review = useReview();
   const { message } = review;
-  const { answer: queue, state } = review.queue;
+  const { answer: queue, state, hasFailed } = review.queue;
   return (
     <Page
       title={copy('De verificat')}
@@ -28,7 +28,7 @@ function ReviewQueue() {
       refreshControl={<RefreshControl onRefresh={review.refresh} refreshing={review.isRefreshing} />}
     >
       {state === 'loading' && <ActivityIndicator color={TONES.blue.base} size="large" />}
-      {(state === 'offline' || state === 'error') && (
+      {hasFailed && (
         <Banner
           icon="cloud-offline-outline"
           isWarning

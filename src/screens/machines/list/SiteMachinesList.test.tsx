@@ -1,5 +1,6 @@
 import '@simulator/testing/phone';
-import { screen } from '@testing-library/react-native';
+import { act, fireEvent, screen } from '@testing-library/react-native';
+import { NavigationContext } from 'expo-router/react-navigation';
 import { press, showSignedIn } from '@/components/testing';
 import type { SiteMachineCommand } from '@/services/fieldWork/machines/command';
 import { siteMachinePendingCommands } from '@/services/fieldWork/machines/pendingCommands';
@@ -35,4 +36,29 @@ test('hours that were written without a network stay in sight, also after their 
   await press(/Notez orele.*digger/s);
   expect(open.mock.calls).toEqual([['mixer:2'], ['digger']]);
   expect(screen.queryAllByText(/Ore: 3/)).toHaveLength(0);
+});
+
+test('machines that could not be read again stay in sight and are called so, until they are asked for once more', async () => {
+  const failure = 'Lista nu a putut fi actualizată. Încearcă din nou.';
+  const list = { kind: 'ready', partial: false, rows: [rowOf('digger')] };
+  const query = jest.spyOn(singleCalls, 'query').mockResolvedValue(list);
+  const page = (isFocused: boolean) => (
+    <NavigationContext value={{ isFocused: () => isFocused, addListener: () => () => undefined } as never}>
+      <SiteMachinesList onOpen={jest.fn()} />
+    </NavigationContext>
+  );
+  await showSignedIn(page(true));
+  await screen.findByText('digger');
+  query.mockRejectedValue(new Error('Server Error'));
+  for (const isFocused of [false, true]) screen.rerender(page(isFocused));
+  await screen.findByText(failure);
+  screen.getByText('digger');
+
+  let answer = (_: typeof list) => {};
+  query.mockReturnValue(new Promise<never>((resolve) => (answer = resolve as never)));
+  fireEvent.press(screen.getByRole('button', { name: 'Încearcă din nou' }));
+  expect(screen.queryByText(failure)).toBeNull();
+  screen.getByText('digger');
+  await act(async () => answer({ ...list, rows: [rowOf('crane')] }));
+  await screen.findByText('crane');
 });

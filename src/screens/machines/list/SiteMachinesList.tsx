@@ -4,6 +4,7 @@ import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { layout, type } from '@/components/pageStyles';
+import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { SiteMachineCommand } from '@/services/fieldWork/machines/command';
@@ -50,6 +51,15 @@ export function SiteMachinesList({ onOpen }: ListProps) {
           />
         </View>
       ))}
+      {machines.hasFailed && machines.answer?.kind === 'ready' && (
+        <Banner
+          icon="cloud-offline-outline"
+          isWarning
+          text={copy('Lista nu a putut fi actualizată. Încearcă din nou.')}
+        >
+          <TextLink label={copy('Încearcă din nou')} onPress={machines.refresh} />
+        </Banner>
+      )}
       <Machines read={machines} onOpen={onOpen} />
     </>
   );
