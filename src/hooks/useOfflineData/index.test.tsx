@@ -167,3 +167,15 @@ test('the journal of a site shows what waits on the phone beside what the server
   expect(result.current.legacyRecovery).toEqual({ kind: 'none' });
   unmount();
 });
+
+test('whoever has the notes of an older version looked for once more sees that it is done', async () => {
+  await keyValue.setItem('@offline_daily_logs', 'damaged');
+  const { result, unmount } = renderHook(() => useOfflineDailyLogs());
+  const isTold = (kind: string) => expect(result.current.legacyRecovery).toEqual({ kind });
+  await waitFor(() => isTold('unreadable'));
+  await keyValue.removeItem('@offline_daily_logs');
+  act(() => void result.current.refreshLegacyRecovery());
+  isTold('checking');
+  await waitFor(() => isTold('none'));
+  unmount();
+});

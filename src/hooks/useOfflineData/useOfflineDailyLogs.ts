@@ -57,7 +57,10 @@ export function useOfflineDailyLogs({ projectId = null }: { projectId?: string |
   return {
     dailyLogs,
     legacyRecovery: legacy.answer ?? { kind: isSignedIn ? 'checking' : 'none' },
-    refreshLegacyRecovery: legacy.refresh,
+    refreshLegacyRecovery() {
+      legacy.amend(() => ({ kind: 'checking' }));
+      return legacy.refresh();
+    },
     state: isServerRead ? readStateOf(phone) : served.state,
     isOnline,
     localReadFailed: hasReadFailed,
