@@ -120,6 +120,7 @@ beforeEach(async () => {
     snapshots().filter(({ subject }) => subject.subjectType === (asked?.subjectType ?? subject.subjectType)),
   );
   agent.listMobileAgentRelease1FieldActions.mockResolvedValue([]);
+  agent.listMobileAgentRelease1StoppedFieldActions.mockResolvedValue([]);
   agent.listMobileAgentRelease1TaskEvents.mockResolvedValue([]);
   agent.listMobileAgentPendingTaskTransitions.mockImplementation(async () => ({
     complete: true,
@@ -573,11 +574,13 @@ test.each<FieldSubjectType>(['equipment', 'issue', 'document', 'material_request
       ...{ operationId, actionType, payload, state: 'dead_letter', failureDisposition: 'permanent' },
       ...{ subject: { subjectType, subjectId }, occurredAt: clock.now(), createdAt: clock.now() },
     });
-    agent.listMobileAgentRelease1FieldActions.mockResolvedValue([
+    const actions = [
       refused('1', 'conversation_text', 'm', { text: 'Mai e cineva?' }),
       refused('2', 'equipment_defect', 'm', { reason: 'Pierde ulei' }),
       refused('3', 'equipment_defect', 'other', { reason: 'Cupa joacă' }),
-    ] as unknown as FieldAction[]);
+    ] as unknown as FieldAction[];
+    agent.listMobileAgentRelease1FieldActions.mockResolvedValue(actions);
+    agent.listMobileAgentRelease1StoppedFieldActions.mockResolvedValue(actions);
     await showDetail(subjectType, 'm');
     await sees(/Pierde ulei/);
     expect(screen.queryByText(/Cupa joacă|Mai e cineva/)).toBeNull();

@@ -7,6 +7,7 @@ import { workHoursWords } from '@/services/fieldWork/tasks/workHours';
 import {
   giveUpMobileAgentRelease1FieldAction,
   listMobileAgentRelease1FieldActions,
+  listMobileAgentRelease1StoppedFieldActions,
   listMobileAgentRelease1TaskEvents,
 } from '@/services/mobileAgent/bridge';
 import { type PendingSubmission, pendingSubmissionsService } from '@/services/submissions';
@@ -48,7 +49,7 @@ const listSubmissions = async (): Promise<PendingSubmission[]> =>
  * meanwhile, or the worker to another site: nothing else on the phone would tell of it.
  */
 export async function listStoppedEntries(): Promise<Entry[]> {
-  const actions = await listMobileAgentRelease1FieldActions(undefined, { isStopped: true });
+  const actions = await listMobileAgentRelease1StoppedFieldActions();
   const events = await listMobileAgentRelease1TaskEvents();
   const submissions = (await listSubmissions()).filter(pendingSubmissionsService.wasRefused);
   const newer = new Set<string>();

@@ -44,20 +44,18 @@ async function listNewestAndUndelivered(session: MobileAgentScope): Promise<Fiel
   return [...undelivered.filter(({ operationId }) => !known.has(operationId)), ...newest];
 }
 
-/**
- * The newest and all that the server does not have, oldest first; without what was refused and has been corrected. With
- * `isStopped` only what goes out no more by itself, and what may have taken its place.
- */
-export async function listMobileAgentRelease1FieldActions(
-  actionType?: string,
-  { isStopped = false } = {},
-): Promise<FieldAction[]> {
+/** The newest and all that the server does not have, oldest first; without what was refused and has been corrected. */
+export async function listMobileAgentRelease1FieldActions(actionType?: string): Promise<FieldAction[]> {
   const session = await getRelease1Session();
   if (!session) return [];
-  const actions = await (isStopped
-    ? store.listStoppedFieldActions(session, FIELD_ACTIONS_LISTED)
-    : listNewestAndUndelivered(session));
+  const actions = await listNewestAndUndelivered(session);
   return withoutCorrected(actions.filter((action) => !actionType || action.actionType === actionType));
+}
+
+/** Of these only what goes out no more by itself, and what may have taken its place. */
+export async function listMobileAgentRelease1StoppedFieldActions(): Promise<FieldAction[]> {
+  const session = await getRelease1Session();
+  return session ? withoutCorrected(await store.listStoppedFieldActions(session, FIELD_ACTIONS_LISTED)) : [];
 }
 
 /** What the worker did with tasks, apart from the field actions. */
