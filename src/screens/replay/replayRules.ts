@@ -5,7 +5,7 @@ import { colors } from '@/theme/colors';
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 
 export interface ReplayDay {
-  /** The UTC date, not the Romania day. */
+  /** The Romania day. */
   date: string;
   /** Oldest first. */
   samples: LocationSample[];
