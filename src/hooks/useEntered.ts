@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { isCompleteOwner } from '@/store/authStore';
+import { isOver, TASK_CHOICES_SHOWN, useSiteTaskChoices } from './fieldWork/useSiteTaskChoices';
 import { useOpening } from './useOpening';
 import { useSessionOwner } from './useSessionOwner';
 
@@ -30,7 +31,7 @@ export function useEntered<Value>(form: string, subject: string | null, initial:
 export function useEnteredForm<Form extends object>(
   form: string,
   subject: string | null,
-  initial: Form,
+  initial: Form & { taskId?: string | null },
   says: (form: Form) => boolean,
   site: string | null = null,
 ) {
@@ -40,7 +41,10 @@ export function useEnteredForm<Form extends object>(
   const { opening, touch, startAnew } = useOpening(here, `${form} ${subject}`);
   const entered = enteredDrafts.found(stored, { opening }) as typeof stored;
   const { value, tapped, meant } = entered;
-  const shown = value ?? { ...initial, ...tapped };
+  // The machine may have moved since: the entry stays with the site where it was.
+  const taskChoices = useSiteTaskChoices(initial.taskId === undefined ? null : (meant?.projectId ?? site));
+  const unwritten = { ...initial, ...tapped };
+  const shown: Form = value ?? { ...unwritten, ...(isOver(taskChoices, unwritten.taskId) && { taskId: null }) };
   function enter(earlier: typeof stored, next: Form, tappedNow: Partial<Form> = next): void {
     touch(entered.opening);
     draft.enter({ ...earlier, ...(says(next) ? { value: next } : { value: undefined, tapped: tappedNow }) }, here);
@@ -48,6 +52,7 @@ export function useEnteredForm<Form extends object>(
   return {
     value: shown,
     meant,
+    tasks: taskChoices.tasks.slice(0, TASK_CHOICES_SHOWN),
     edit(change: Partial<Form>): void {
       // What he has not touched, such as the day, may have become another since.
       enter(entered, { ...shown, ...change }, { ...(value ?? tapped), ...change });

@@ -1,9 +1,8 @@
 import { useLayoutEffect } from 'react';
 import { type AssignedProjectsState, siteOfForm } from '@/services/fieldWork/assignedProjects';
 import { type Meant, type Opening, type Place, placeOf, type SiteForm } from '@/services/foundation/drafts/meant';
-import { isRead } from '@/services/foundation/readState';
 import { useOpening } from '../useOpening';
-import { useSiteTaskChoices } from './useSiteTaskChoices';
+import { isOver, useSiteTaskChoices } from './useSiteTaskChoices';
 
 interface EntryEditor<Patch> {
   openFor(opening: Opening): void;
@@ -36,9 +35,7 @@ export function useEntryPlace<Patch>(
   // He was on the site of an entry that he has begun, also when he has been moved since.
   const siteId = meant?.projectId ?? (sites ? siteOfForm(sites, wanted) : wanted);
   const taskChoices = useSiteTaskChoices(sites && isOpen ? siteId : null);
-  // Of a task that he has finished, the worker comes for none.
-  const isOver = isRead(taskChoices.state) && !taskChoices.tasks.some(({ id }) => id === place.taskId);
-  const ownTaskId = siteId === null || isOver ? null : place.taskId;
+  const ownTaskId = siteId === null || isOver(taskChoices, place.taskId) ? null : place.taskId;
   const here = { projectId: siteId, taskId: meant ? meant.taskId : ownTaskId };
   function choose(chosen: Place): void {
     touch(value?.opening);

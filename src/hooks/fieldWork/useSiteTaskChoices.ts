@@ -1,5 +1,5 @@
 import { fieldSubjectStatus, fieldSubjectTitle, isClosedTaskStatus } from '@/services/fieldWork/fieldSubjects';
-import type { ReadState } from '@/services/foundation/readState';
+import { isRead, type ReadState } from '@/services/foundation/readState';
 import { listMobileAgentRelease1FieldSubjects } from '@/services/mobileAgent/bridge';
 import { trimmedOrNull } from '@/utils/plainData';
 import { useRead } from '../useRead';
@@ -12,6 +12,10 @@ export interface SiteTaskChoices {
 
 /** How many of them a form offers. */
 export const TASK_CHOICES_SHOWN = 8;
+
+/** Of a task that he has finished, the worker comes for none. */
+export const isOver = ({ state, tasks }: SiteTaskChoices, taskId?: string | null): boolean =>
+  isRead(state) && !tasks.some(({ id }) => id === taskId);
 
 const NONE: never[] = [];
 

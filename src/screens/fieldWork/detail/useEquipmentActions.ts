@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEnteredForm } from '@/hooks/useEntered';
 import { useStateOf } from '@/hooks/useStateOf';
 import { EMPTY_MACHINE_FORMS, type MachineForms } from '@/services/fieldWork/machines/forms';
@@ -51,8 +50,6 @@ export function useEquipmentActions(detail: SubjectDetail) {
     ({ reason }) => reason !== '',
     site,
   );
-  // The machine may have moved since: the entry stays with the site where it was.
-  const { tasks } = useSiteTaskChoices(usage.meant?.projectId ?? site);
   const [handOver, setHandOver] = useState<keyof typeof HANDED_OVER | null>(null);
   // What was begun there is not hidden from whoever comes back to it, nor what comes back to be corrected.
   const reopened = [inspection.meant?.corrects, defect.meant?.corrects].join();
@@ -67,7 +64,7 @@ export function useEquipmentActions(detail: SubjectDetail) {
       ({ payload }) => payload.mode === 'confirm' && toText(payload.eventId) === toText(custody.event?.eventId),
     ),
     site,
-    taskChoices: tasks.slice(0, TASK_CHOICES_SHOWN),
+    taskChoices: usage.tasks,
     usage: { ...usage, reopened: useReopened('equipment_usage') },
     inspection: { ...inspection, reopened: useReopened('equipment_inspection') },
     defect: { ...defect, reopened: useReopened('equipment_defect') },

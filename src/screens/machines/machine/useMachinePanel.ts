@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
-import { TASK_CHOICES_SHOWN, useSiteTaskChoices } from '@/hooks/fieldWork/useSiteTaskChoices';
 import { useEnteredForm } from '@/hooks/useEntered';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useRead } from '@/hooks/useRead';
@@ -44,7 +43,6 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
   const meant = isOfItsDay(door) ? typed.meant : undefined;
   // The machine may have moved since: what was entered stays with the site where it was.
   const site = meant?.projectId ?? machine?.projectId;
-  const tasks = useSiteTaskChoices(site).tasks.slice(0, TASK_CHOICES_SHOWN);
   const [showsMore, setShowsMore] = useState(false);
   const [message, setMessage] = useState<DetailMessage | null>(null);
   const [isRefused, setRefused] = useState(false);
@@ -95,7 +93,7 @@ export function useMachinePanel(scope: SiteMachineCommandScope) {
     state: read.error === undefined ? read.state : readStateOf({ ...read, answer: undefined }),
     machine,
     readAgain: () => run(read.refresh),
-    tasks,
+    tasks: typed.tasks,
     pending,
     kept,
     isRefused,
