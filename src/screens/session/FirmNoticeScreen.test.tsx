@@ -93,10 +93,31 @@ test('while the firm has no notice, the phone stops recording whoever reads so, 
   expect(stop.mock.calls).toEqual([[{ afterVisit: true }]]);
 });
 
-test('a session that is renewed meanwhile takes nothing away that he has filled in', async () => {
+function publishNotice() {
   const notice = { noticeId: 'n1', textSha256: 'x', title: 'Informare', sections: [], inForceFrom: 0 };
   const text = JSON.stringify({ success: true, firmName: 'Casa', notice, status: { state: 'needs_acknowledgment' } });
-  const request = jest.spyOn(http, 'request').mockResolvedValue({ ok: true, status: 200, url: '', headers: {}, text });
+  return jest.spyOn(http, 'request').mockResolvedValue({ ok: true, status: 200, url: '', headers: {}, text });
+}
+
+test('whoever flings the notice to its end has read it, though Android leaves out what follows too soon', async () => {
+  publishNotice();
+  open();
+  const page = await screen.findByTestId('firm-notice-scroll');
+  const { scrollEventThrottle = 0 } = page.props;
+  let told = 0;
+  for (let ms = 16; ms <= 384; ms += 16) {
+    if (scrollEventThrottle >= Math.max(17, ms - told)) continue;
+    told = ms;
+    const contentOffset = { y: (1000 * ms) / 384 };
+    fireEvent.scroll(page, {
+      nativeEvent: { contentOffset, contentSize: { height: 1700 }, layoutMeasurement: { height: 700 } },
+    });
+  }
+  expect(screen.queryByText('Butonul se activează după ce citești până la capăt.')).toBeNull();
+});
+
+test('a session that is renewed meanwhile takes nothing away that he has filled in', async () => {
+  const request = publishNotice();
   open();
   fireEvent.changeText(await screen.findByTestId('firm-notice-comment'), 'Lucrez și noaptea');
   await act(async () => useAuthStore.setState({ sessionToken: 'renewed' }));

@@ -51,6 +51,8 @@ const ROOM_ABOVE = 80;
 const LONGEST_COMMENT = 2000;
 /** How close to the end counts as the end. */
 const END_MARGIN = 48;
+/** With longer pauses Android leaves out where a fling has ended. */
+const EACH_FRAME_MS = 16;
 
 interface NoticeAcknowledgmentProps {
   firmName: string;
@@ -140,7 +142,7 @@ export function NoticeAcknowledgment({ firmName, notice, onAnswer, onNoticeChang
         {...readingEvents}
         keyboardShouldPersistTaps="handled"
         scrollEnabled={!isDrawing}
-        scrollEventThrottle={64}
+        scrollEventThrottle={EACH_FRAME_MS}
         contentContainerStyle={[styles.content, { paddingBottom: bottom + 24 }]}
         testID="firm-notice-scroll"
       >
