@@ -27,6 +27,13 @@ async function signInAnew(workerId: string): Promise<void> {
   await phone.signIn(workerId);
 }
 
+/** The notice is longer once he has chosen: its end may then lie below what he signs. */
+async function readToEnd(): Promise<void> {
+  const request = phone.page.getByText('Butonul se activează după ce citești până la capăt.');
+  await request.scrollIntoViewIfNeeded();
+  await request.waitFor({ state: 'hidden' });
+}
+
 async function signWithFinger(): Promise<void> {
   const { mouse } = phone.page;
   const pad = part('firm-notice-signature');
@@ -82,7 +89,7 @@ test('a link that does not work says what to do, and leads on', async () => {
 test('a worker signs the notice, allows the phone what it needs, reads the guide and arrives, later without a network or a server that works', async () => {
   useNotice(true);
   await signInAnew(andrei);
-  await shown('Butonul se activează după ce citești până la capăt.');
+  await readToEnd();
   await part('firm-notice-choice-work_phone').click();
   await signWithFinger();
   await shown('Bifează mai sus acordul');
@@ -127,6 +134,7 @@ test('a worker signs the notice, allows the phone what it needs, reads the guide
 test('a notice that the firm replaces meanwhile is read and signed anew', async () => {
   useNotice(true);
   await signInAnew(ion);
+  await readToEnd();
   await part('firm-notice-choice-no_app').click();
   await signWithFinger();
   phone.simulator.backend.change((db) => {
