@@ -27,21 +27,25 @@ test.each([
 });
 
 test.each([
-  ['with permissions denied', 'denied', {}, 1],
-  ['with permissions granted', 'granted', {}, 0],
-  ['and may be clocked in only by others', 'denied', { mode: 'manual', canSelfClock: false }, 0],
-])('whoever puts the phone away %s has his reminders, until he is back', async (_, status, config, reminders) => {
-  const settings = { ...pontajModeService.getConfig(), ...config, runtimeConfigHydration: 'resolved' } as const;
-  jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(settings as never);
-  useAuthStore.setState({ trackingConsentAccepted: true });
-  phone.permissions.set('notifications', 'granted');
-  phone.application.setState('active');
-  const permissions = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, status]));
-  mockPhone = { permissions, criticalGranted: status === 'granted', isLoading: false, verificationFailed: false };
-  await showSignedIn(<PermissionsSetupScreen />);
-  const planned = () => phone.notifications.state().scheduled.map(({ content }) => content.title);
-  await act(async () => phone.application.setState('background'));
-  expect(planned()).toEqual(Array(reminders).fill('Orvanta are nevoie de tine'));
-  phone.application.setState('active');
-  await waitFor(() => expect(planned()).toEqual([]));
-});
+  ['with permissions denied', 'denied', {}, true, 1],
+  ['with permissions granted', 'granted', {}, true, 0],
+  ['and may be clocked in only by others', 'denied', { mode: 'manual', canSelfClock: false }, true, 0],
+  ['and has withdrawn his agreement', 'denied', {}, false, 0],
+])(
+  'whoever puts the phone away %s has his reminders, until he is back',
+  async (_, status, config, agrees, reminders) => {
+    const settings = { ...pontajModeService.getConfig(), ...config, runtimeConfigHydration: 'resolved' } as const;
+    jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(settings as never);
+    useAuthStore.setState({ hasTrackingConsent: agrees, trackingConsentAccepted: agrees || null });
+    phone.permissions.set('notifications', 'granted');
+    phone.application.setState('active');
+    const permissions = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, status]));
+    mockPhone = { permissions, criticalGranted: status === 'granted', isLoading: false, verificationFailed: false };
+    await showSignedIn(<PermissionsSetupScreen />);
+    const planned = () => phone.notifications.state().scheduled.map(({ content }) => content.title);
+    await act(async () => phone.application.setState('background'));
+    expect(planned()).toEqual(Array(reminders).fill('Orvanta are nevoie de tine'));
+    phone.application.setState('active');
+    await waitFor(() => expect(planned()).toEqual([]));
+  },
+);

@@ -2,8 +2,14 @@ import { useAuthStore } from '@/store/authStore';
 import { resolveAttendanceStart } from './attendanceStart';
 import { pontajModeService } from './pontajModeService';
 
-/** Whether the signed-in worker is known to begin and end his visits himself: his phone needs no permission for that. */
+/**
+ * Whether the signed-in worker is known to begin and end his visits himself: his phone needs no permission for that. A
+ * withdrawal leaves him as one who has yet to choose.
+ */
 export function checksInByHand(): boolean {
-  const { trackingConsentAccepted } = useAuthStore.getState();
-  return resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted) === 'by_hand';
+  const { hasTrackingConsent, trackingConsentAccepted } = useAuthStore.getState();
+  return (
+    hasTrackingConsent === false ||
+    resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted) === 'by_hand'
+  );
 }

@@ -70,7 +70,7 @@ export class TrackingHealthReminderService {
       }),
       // He may put the phone away at once, and be reminded all evening of what he no longer wants.
       useAuthStore.subscribe(({ trackingConsentAccepted: choice }, before) => {
-        const isKnown = choice !== null || hasNotAgreed();
+        const isKnown = choice !== null || checksInByHand();
         if (isKnown && choice !== before.trackingConsentAccepted) this.requestHealthCheck('start');
       }),
     ];
@@ -115,7 +115,7 @@ export class TrackingHealthReminderService {
   private async performHealthCheck(trigger: Trigger, isStopped: () => boolean): Promise<void> {
     // Who checks in by hand would read that he need not any more, once he has allowed what is missing. At a kiosk the phone
     // watches nobody, and would ring for whoever stands there.
-    if (!resolveAuthContext().isSignedIn || hasNotAgreed() || checksInByHand() || (await isKioskOpen())) {
+    if (!resolveAuthContext().isSignedIn || checksInByHand() || (await isKioskOpen())) {
       this.activeIssueSignature = null;
       await this.remind(false);
       return;
@@ -230,9 +230,6 @@ function diagnosticsOf(health: TrackingHealthStateV2) {
     trackingHealthRefreshedAt: health.refreshedAt,
   });
 }
-
-/** A withdrawal leaves him as one who has yet to choose. */
-const hasNotAgreed = () => useAuthStore.getState().hasTrackingConsent === false;
 
 function resolveAuthContext() {
   const session = useAuthStore.getState();
