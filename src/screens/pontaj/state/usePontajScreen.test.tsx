@@ -10,6 +10,7 @@ import { convex } from '@/services/foundation/convex';
 import { keepHomeDashboard } from '@/services/hours/homeDashboard';
 import { CAME, withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { refusedCopies } from '@/services/restore/client/refusal';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { usePontajScreen } from './usePontajScreen';
 
 jest.mock('@/config/featureFlags', () => {
@@ -48,13 +49,16 @@ test('who waits at work for the copy of his old phone learns that this one canno
   const key = `${RESTORE_INTENT_PREFIX}${JSON.stringify([WORKER.companyId, WORKER.workerId, 'install'])}`;
   await writeSchemaMeta((await openOfflineV2Database())!, key, '{}');
   await comeByKiosk();
+  const takeOver = jest.spyOn(timeTrackingService, 'reconcileWithServer');
   const { result, unmount } = renderHook(usePontajScreen);
   await waitFor(() => expect(result.current.isWaitingForCopy).toBe(true));
+  await act(() => takeOver.mock.results[0]?.value);
   expect(result.current).toMatchObject({ isCheckedIn: true, isStopReady: false, canStart: false });
 
   await writeSchemaMeta((await openOfflineV2Database())!, key, '{"isRejected":true}');
   current.phone.pass(MINUTE);
   act(() => refusedCopies.setState({ count: 1 }));
+  expect(takeOver).toHaveBeenCalledTimes(2);
   await waitFor(() => expect(result.current.isStopReady).toBe(true));
   expect(result.current.isWaitingForCopy).toBe(false);
   unmount();
