@@ -341,6 +341,8 @@ describe.each(Object.entries(FORMS))('%s', (_, { useForm, empty, refuse, from, c
     const again = await open({ ...bloc, from });
     expect(again.result.current.isTapped).toBe(true);
     isAbout(again.result.current, from!);
+    await doIn(again, (form) => form.tap());
+    isAbout(again.result.current, from!);
   });
 
   const testOfTask = from ? test : () => undefined;

@@ -1,13 +1,19 @@
 import { useLayoutEffect } from 'react';
 import { type AssignedProjectsState, siteOfForm } from '@/services/fieldWork/assignedProjects';
-import { type Meant, type Opening, type Place, placeOf, type SiteForm } from '@/services/foundation/drafts/meant';
+import {
+  type Meant,
+  type Opening,
+  type Place,
+  placeIn,
+  placeOf,
+  type SiteForm,
+} from '@/services/foundation/drafts/meant';
 import { useOpening } from '../useOpening';
 import { isOver, useSiteTaskChoices } from './useSiteTaskChoices';
 
 interface EntryEditor<Patch> {
   openFor(opening: Opening): void;
   update(patch: Patch, here?: Place): void;
-  choose(place: Place, here: Place): void;
   makeTodays(here: Place): void;
 }
 
@@ -37,21 +43,20 @@ export function useEntryPlace<Patch>(
   const taskChoices = useSiteTaskChoices(sites && isOpen ? siteId : null);
   const ownTaskId = siteId === null || isOver(taskChoices, place.taskId) ? null : place.taskId;
   const here = { projectId: siteId, taskId: meant ? meant.taskId : ownTaskId };
-  function choose(chosen: Place): void {
-    touch(value?.opening);
-    editor.choose(chosen, here);
+  function change(place: Place, patch?: Patch): void {
+    if (!value) return;
+    touch(value.opening);
+    editor.update({ ...placeIn(value, place), ...patch } as Patch, here);
   }
   return {
     meant,
     siteId,
     taskId: here.taskId,
     taskChoices,
-    edit(patch: Patch): void {
-      touch(value?.opening);
-      editor.update(patch, here);
-    },
-    chooseSite: (id: string) => id !== siteId && choose({ projectId: id, taskId: null }),
-    chooseTask: (id: string | null) => choose({ projectId: siteId, taskId: id }),
+    // Also of what is chosen already: he sees this site, and not the one that he has tapped there before.
+    edit: (patch: Patch) => change(here, patch),
+    chooseSite: (id: string) => id !== siteId && change({ projectId: id, taskId: null }),
+    chooseTask: (id: string | null) => change({ projectId: siteId, taskId: id }),
     startAnew,
     makeTodays: () => editor.makeTodays(todays),
   };

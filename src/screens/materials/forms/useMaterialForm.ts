@@ -24,7 +24,7 @@ export interface MaterialFormProps {
 
 interface MaterialFormOptions<Draft extends MaterialDraft> extends MaterialFormProps {
   draft: Pick<OpenMaterialDraft<Draft>, 'value' | 'meant'> & {
-    editor: Pick<MaterialDraftEditor<MaterialDraft>, 'openFor' | 'update' | 'choose' | 'makeTodays' | 'send' | 'leave'>;
+    editor: Pick<MaterialDraftEditor<MaterialDraft>, 'openFor' | 'update' | 'makeTodays' | 'send' | 'leave'>;
   };
   isReady(draft: Draft, siteId: string | null): boolean;
 }

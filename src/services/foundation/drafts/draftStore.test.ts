@@ -8,7 +8,7 @@ import { materialRequestDraftService } from '@/services/materials/drafts/request
 import { LeaveDraftEditor } from '@/services/submissions/leaveDraftEditor';
 import { leaveDraftService } from '@/services/submissions/leaveDraftService';
 import { officeTime } from '@/utils/time';
-import type { Meant, Place } from './meant';
+import { type Meant, type Place, placeIn, type SiteForm } from './meant';
 import type { OpenDraft } from './openDraft';
 
 const ION = { companyId: 'firma', workerId: 'ion' };
@@ -20,7 +20,6 @@ const BLOCK = { projectId: 'bloc', taskId: null };
 interface Form {
   open(): OpenDraft<never, object> & {
     update(patch: object, here?: Place): void;
-    choose(place: Place, here: Place): void;
   };
   drafts: { refill(scope: object, written: object, about: Meant): Promise<void> };
   scope?: object;
@@ -88,9 +87,9 @@ describe.each(Object.entries(FORMS))('in %s', (_, { open, drafts, scope = ION, c
     form.update(before, BLOCK);
     expect(form.isBegun).toBe(false);
     if (isOfNoSite) return;
-    form.choose(SCHOOL, BLOCK);
+    form.update(placeIn(form.value as SiteForm, SCHOOL), BLOCK);
     expect(form.isBegun).toBe(true);
-    form.choose(BLOCK, SCHOOL);
+    form.update(placeIn(form.value as SiteForm, BLOCK), SCHOOL);
     expect(form.isBegun).toBe(false);
   });
 

@@ -26,10 +26,6 @@ export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDra
     this.editAnew({ ...begun, ...moved, ...patch });
   };
 
-  readonly choose = (place: Place, here: Place): void => {
-    if (this.value) this.update(placeIn(this.value, place) as Partial<Draft>, here);
-  };
-
   /** Another entry in the same words, of now. */
   readonly makeTodays = (here: Place): void => {
     const held = this.editable;
