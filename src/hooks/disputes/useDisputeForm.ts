@@ -100,7 +100,10 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const recordedHours = (isOpenedDay ? refused?.recordedHours : null) ?? recordedHoursOf(weekEntries, fields.day);
 
   function change(patch: Partial<DisputeFields>): void {
-    if (!isTaken.current) entered.edit(patch);
+    if (isTaken.current) return;
+    // He may take the last word out to write another.
+    setStep(step);
+    entered.edit(patch);
   }
 
   function choose(patch: Partial<DisputeFields>): void {

@@ -42,6 +42,21 @@ test('a dispute that the server refuses opens with its content, and the correcte
   await queue.drain('dispute', async () => undefined);
 });
 
+test('a refused dispute can be written anew, also where it had nothing but its message', async () => {
+  const told = { type: 'missing_hours' as const, date: officeTime.now(), message: 'Lipsesc ore' };
+  jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(new Promise(() => undefined));
+  queue.noteRefused(await queue.enqueue('dispute', told, BOGDAN));
+  await showSignedIn(<ContestatiiScreen />);
+  await press('Corectează și trimite din nou');
+  await screen.findByDisplayValue(told.message);
+  for (const text of ['', 'Am venit la șase']) fireEvent.changeText(screen.getByLabelText('Descrie problema'), text);
+  await press('Trimite contestația');
+  await waitFor(() => expect(singleCalls.mutation).toHaveBeenCalled());
+  expect(await queue.list('dispute')).toMatchObject([{ payload: { ...told, message: 'Am venit la șase' } }]);
+  await act(() => phone.time.advance(15_000));
+  await queue.drain('dispute', async () => undefined);
+});
+
 test('a correction about a night ends on its morning, and keeps the hours that were recorded then', async () => {
   const day = addDaysToKey(toRomaniaDateKey(officeTime.now()), -2);
   const [checkIn, checkOut, left] = [22, 30, 31.5].map(

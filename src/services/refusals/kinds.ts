@@ -149,7 +149,8 @@ function clockFields(instant: number | undefined): HoursAndMinutes {
   return { hours: String(hours), minutes: String(minutes).padStart(2, '0') };
 }
 
-const reopenDispute: Kind['reopen'] = async ({ companyId, workerId, operationId: subject, payload }) => {
+const reopenDispute: Kind['reopen'] = async (refused) => {
+  const { companyId, workerId, operationId: subject, payload } = refused;
   const dispute = payload as unknown as DisputeSubmission;
   const minutes = Math.round((dispute.claimedHours ?? 0) * 60);
   const written: DisputeFields = {
@@ -158,7 +159,7 @@ const reopenDispute: Kind['reopen'] = async ({ companyId, workerId, operationId:
     duration: minutes > 0 ? { hours: String(Math.floor(minutes / 60)), minutes: String(minutes % 60) } : NO_TIME,
     ...{ arrival: clockFields(dispute.claimedCheckIn), departure: clockFields(dispute.claimedCheckOut) },
   };
-  await enterUnlessBegun({ companyId, workerId, form: 'dispute', subject }, written);
+  await enterUnlessBegun({ companyId, workerId, form: 'dispute', subject }, written, await meantByRefused(refused));
   return `/contestatii?corrects=${encodeURIComponent(subject)}`;
 };
 
