@@ -101,6 +101,8 @@ describe.each(Object.entries(FORMS))('in %s', (_, { open, drafts, scope = ION, c
     const correction = await comeBack();
     expect(correction.value).toMatchObject({ ...before, [written]: text });
     expect(aboutOf(correction)).toMatchObject({ corrects: 'refused' });
+    correction.update({ [written]: '' }, BLOCK);
+    expect(correction.isBegun).toBe(false);
 
     await correction.discard();
     correction.update({ [written]: text }, BLOCK);

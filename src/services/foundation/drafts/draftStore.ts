@@ -72,7 +72,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
   /** Whether he has written or tapped anything. */
   function isBegun(draft: Draft, empty: Draft): boolean {
     const opening = openingOf(draft);
-    const untouched = Object.entries(opening ? openedWith(empty, opening) : empty);
+    const untouched = Object.entries(opening ? openedWith(empty, opening) : {});
     const isTapped = ([name, before]: [string, unknown]) =>
       before !== kind.idOf(empty) && before !== draft[name as keyof Draft];
     return hasContent(draft) || untouched.some(isTapped);
