@@ -14,7 +14,8 @@ export function useFollowedEnd() {
     const place = { offset: 0, height: 0, isHeld: false };
     const listProps: ScrollViewProps = {
       keyboardShouldPersistTaps: 'handled',
-      scrollEventThrottle: 100,
+      // With longer pauses Android leaves out where a fling has ended.
+      scrollEventThrottle: 16,
       onScroll({ nativeEvent: { contentSize, layoutMeasurement, contentOffset } }) {
         if (!place.isHeld || contentSize.height - place.height < NEAR_THE_END) place.offset = contentOffset.y;
         end.isFollowed = contentSize.height - layoutMeasurement.height - contentOffset.y < NEAR_THE_END;
