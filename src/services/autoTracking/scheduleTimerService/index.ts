@@ -38,8 +38,7 @@ const MINUTE_MS = 60_000;
 const RECHECK_MS = 5 * MINUTE_MS;
 const RETRY_MS = MINUTE_MS;
 const MAX_RETRIES = 3;
-/** By which a check-in may come before the start, and a check-out waits after the end. */
-const TOLERANCE_MS = 5 * MINUTE_MS;
+const DEFAULT_TOLERANCE_MINUTES = 5;
 /** A timer can fire a moment before its time, or be replaced at the moment at which it is due. */
 const TIMER_SLACK_MS = 1_000;
 
@@ -157,7 +156,7 @@ export class ScheduleTimerService {
     await this.takeUp(shift);
     await this.executeCheckIn(shift);
     const wasThere = this.state.isCheckInTriggered || this.isCheckedInDuring(shift);
-    const dueAt = endOf(shift) + TOLERANCE_MS;
+    const dueAt = endOf(shift) + Math.min(this.toleranceMs(), RECHECK_MS);
     if (!wasThere || officeTime.now() < dueAt) return;
     await this.executeCheckOut(shift);
     // The next shift may have begun, and the phone may be back in a pocket before the next recheck.
@@ -284,7 +283,7 @@ export class ScheduleTimerService {
     if (!this.isCurrent(shift)) return false;
     if (phase === 'end') return this.isTimeToCheckOut(shift);
     const now = officeTime.now();
-    return now >= startOf(shift) - TOLERANCE_MS && now < endOf(shift);
+    return now >= startOf(shift) - Math.max(this.toleranceMs(), TIMER_SLACK_MS) && now < endOf(shift);
   }
 
   private isTimeToCheckOut(shift: ScheduledShift): boolean {
@@ -340,6 +339,10 @@ export class ScheduleTimerService {
     const stop = pontajModeService.getConfig().privacyDutyStop;
     if (!stop || !('stoppedAt' in stop) || stop.stoppedAt !== dutyStoppedAt) return;
     await timeTrackingService.clearExplicitDutyStop(companyId, workerId);
+  }
+
+  private toleranceMs(): number {
+    return (this.configuration?.schedule.toleranceMinutes ?? DEFAULT_TOLERANCE_MINUTES) * MINUTE_MS;
   }
 
   private clearTimers(): void {

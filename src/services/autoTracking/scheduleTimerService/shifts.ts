@@ -15,6 +15,7 @@ export interface WeeklyScheduleEntry {
  * none are named. A dated plan alone decides, also one that cannot be used.
  */
 export interface AutomationSchedule extends WorkerSchedule {
+  toleranceMinutes?: number;
   /** As he was told: the phone clocks him in. */
   startsAlone?: boolean;
 }
