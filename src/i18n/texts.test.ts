@@ -113,8 +113,10 @@ const textConstantsIn = (nodes: readonly SyntaxNode[]) =>
 function literalsOf(expression: unknown): SyntaxNode[] {
   if (!isNode(expression)) return [];
   switch (expression.type) {
-    case 'Identifier':
-      return [constants.get(nameOf(expression)!) ?? []].flat();
+    case 'Identifier': {
+      const text = constants.get(nameOf(expression)!);
+      return text ? [{ ...text, loc: expression.loc }] : [];
+    }
     case 'ConditionalExpression':
       return [expression.consequent, expression.alternate].flatMap(literalsOf);
     case 'LogicalExpression':
