@@ -16,6 +16,7 @@ import type {
   FieldSubjectType,
   PendingTaskTransition,
 } from '@/database/mobileAgentV1';
+import { changeLanguage } from '@/i18n';
 import { alertService } from '@/services/feedback/alertService';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { singleCalls } from '@/services/foundation/callNow';
@@ -32,6 +33,7 @@ import { useAuthStore } from '@/store/authStore';
 import { useNotificationStore } from '@/store/notificationStore';
 import { officeTime } from '@/utils/time';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
+import { payloadRows } from './detail/detailRules';
 import { TerenDetaliuScreen } from './detail/TerenDetaliuScreen';
 import { TerenScreen } from './list/TerenScreen';
 import { TerenProblemaScreen } from './problem/TerenProblemaScreen';
@@ -370,6 +372,16 @@ test('what he wrote before his task was stopped goes with its report, not with i
     ['started', undefined, undefined],
     ['completion_submitted', 'Colțul din nord', 480],
   ]);
+});
+
+test('the defect of a repaired machine is told as what became of it, in English, too', async () => {
+  subjects = [['equipment', 'm', { defectState: 'cleared' }]];
+  await changeLanguage('en');
+  await showDetail('equipment', 'm');
+  await sees('Resolved');
+  screen.getByText('Defect');
+  expect(payloadRows(snapshots()[0]!, 'en-GB')).toEqual([{ label: 'Defect', value: 'Resolved' }]);
+  await act(() => changeLanguage('ro'));
 });
 
 test('a problem can be saved once the tasks of its site stand above the button, which they move', async () => {

@@ -68,7 +68,12 @@ export function SubjectFacts({ snapshot }: Props) {
   return (
     <View style={fieldLayout.group}>
       {rows.map(({ label, value }) => (
-        <FactRow icon={detailIcon(label)} key={label} label={copy(label)} value={value} />
+        <FactRow
+          icon={detailIcon(label)}
+          key={label}
+          label={copy(label === 'Defect' ? 'Starea defectului' : label)}
+          value={value}
+        />
       ))}
     </View>
   );

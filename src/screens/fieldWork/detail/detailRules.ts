@@ -48,7 +48,7 @@ const ROWS: Record<FieldSubjectType, (payload: PlainRecord) => [label: string, v
     ['Ultima utilizare', machine.lastUsageAt],
     ['Ore declarate', machine.lastHoursUsed],
     ['Combustibil (l)', machine.lastFuelUsed],
-    ['Starea defectului', equipmentDefectWords(machine.defectState)],
+    ['Defect', equipmentDefectWords(machine.defectState)],
     ['Motiv defect', machine.defectReason],
   ],
   document: (paper) => [
