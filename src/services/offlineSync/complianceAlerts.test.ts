@@ -39,13 +39,13 @@ test('alerts wait for a screen: the last eight, each once', () => {
 const held = { recordId: 'entry', outboxId: 'outbox', operationId: 'op', reasonCode: 'multiple_open_entries' };
 
 /** Answers the toasts, and how many notices are heard and stay. */
-async function tellBogdan() {
+async function tell(owner?: typeof BOGDAN) {
   phone.permissions.set('notifications', 'granted');
   const toasts: string[] = [];
   toastService.reset();
   toastService.subscribe(({ message }) => toasts.push(message));
   const before = phone.notifications.heard().length;
-  await new OfflineSyncService().notifyOfflineV2NeedsReview({ ...held, owner: BOGDAN });
+  await new OfflineSyncService().notifyOfflineV2NeedsReview({ ...held, owner });
   return { toasts, heard: phone.notifications.heard().length - before, kept: phone.notifications.state().shown.length };
 }
 
@@ -54,7 +54,7 @@ beforeAll(sessionStoreStarted);
 test('of held attendance nobody else hears', async () => {
   phone.application.setState('background');
   signInAs(CARMEN);
-  expect(await tellBogdan()).toEqual({ toasts: [], heard: 0, kept: 0 });
+  expect(await tell(BOGDAN)).toEqual({ toasts: [], heard: 0, kept: 0 });
 });
 
 test('what concerns the manager of an open kiosk waits in the tray: somebody else stands before it', async () => {
@@ -62,14 +62,14 @@ test('what concerns the manager of an open kiosk waits in the tray: somebody els
   await noteKioskOpened();
   await pushNotificationService.initialize(async () => undefined);
   phone.application.setState('active');
-  expect(await tellBogdan()).toEqual({ toasts: [], heard: 0, kept: 1 });
+  expect(await tell(BOGDAN)).toEqual({ toasts: [], heard: 0, kept: 1 });
   await noteKioskLeft();
 });
 
 test('the worker hears of held attendance inside the application and outside', async () => {
   phone.application.setState('background');
   signInAs(BOGDAN);
-  const { toasts } = await tellBogdan();
+  const { toasts } = await tell(BOGDAN);
   const { title, body, toast } = heldAttendanceNotice(held.reasonCode);
   expect(body).toContain('Firma are deja o tură a ta fără ora plecării.');
   expect(heldAttendanceNotice('max_retries_exceeded').body).toContain('Firma îl verifică');
@@ -77,6 +77,10 @@ test('the worker hears of held attendance inside the application and outside', a
   expect(phone.notifications.state().shown).toMatchObject([
     { content: { title, body, data: { type: 'attendance_needs_review', ...held } } },
   ]);
+});
+
+test('of what names nobody whoever is there hears', async () => {
+  expect(await tell()).toMatchObject({ toasts: [heldAttendanceNotice(held.reasonCode).toast], heard: 1 });
 });
 
 test.each([

@@ -11,7 +11,8 @@ import { logRuntimeEvent } from './reporting';
 const TOAST_MS = 6000;
 
 export interface HeldAttendance {
-  owner: SessionOwner;
+  /** Left out, it concerns whoever is there. */
+  owner?: SessionOwner;
   recordId: string;
   outboxId: string;
   operationId: string;
@@ -39,12 +40,12 @@ export function heldAttendanceNotice(reasonCode: string): { title: string; body:
  * What concerns the manager of an open kiosk waits for her in the tray: somebody else stands before it.
  */
 async function tellWorker(
-  owner: SessionOwner,
+  owner: SessionOwner | undefined,
   type: NoticeType,
   notice: { title: string; body: string; toast: string },
   data?: PlainRecord,
 ): Promise<void> {
-  if (!isSignedIn(owner)) return;
+  if (owner && !isSignedIn(owner)) return;
   const { title, body, toast } = notice;
   const isForTray = readKiosk() === true;
   try {
@@ -52,7 +53,7 @@ async function tellWorker(
   } catch {
     // The notification says the same.
   }
-  await postNotice(type, { title, body, data: { ...data, isForTray } });
+  await postNotice(type, { title, body, data: { ...data, ...(isForTray && { isForTray }) } });
 }
 
 export async function notifyOfflineV2NeedsReview(held: HeldAttendance): Promise<void> {
