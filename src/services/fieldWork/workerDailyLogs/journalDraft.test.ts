@@ -4,6 +4,7 @@ import { officeTime } from '@/utils/time';
 import { JournalDraftEditor } from './journalDraftEditor';
 import {
   emptyJournalDraft,
+  hasJournalDraftEdits,
   journalDraftCreateInput,
   journalDraftService,
   journalDraftStorageKey,
@@ -61,6 +62,17 @@ test('an entry begun in a form that stood open overnight is of the new day, and 
   editor.makeTodays(BLOC);
   expect(editor.meantOf(state().value!)).toEqual({ at: TUESDAY + 86_400_000, ...BLOC });
   await editor.flush();
+});
+
+test.each<[string, object, boolean]>([
+  ['nothing', {}, false],
+  ['the site for which it was opened', { initialProjectId: 'bloc', projectId: 'bloc' }, false],
+  ['another site', { initialProjectId: 'bloc', projectId: 'școala' }, true],
+  ['a weather', { weather: 'rainy' }, true],
+  ['a space', { notes: ' ' }, true],
+  ['what the office has refused, emptied', { weather: 'rainy', projectId: 'bloc', correctsId: 'refused' }, false],
+])('of a draft with %s something is kept: %j, %s', (_, entered, isKept) => {
+  expect(hasJournalDraftEdits({ ...emptyJournalDraft(), ...entered })).toBe(isKept);
 });
 
 test('an entry that was begun before the phone knew a site is about the one that its worker sees next', async () => {

@@ -90,7 +90,12 @@ export const journalDraftService = createDraftStore<SessionOwner, JournalDraft>(
     submission !== null || [temperature, notes, workDescription, issues].some((text) => text !== ''),
 });
 
-export const hasJournalDraftEdits = (draft: JournalDraft) => journalDraftService.isBegun(draft, emptyJournalDraft());
+/** Of a refused entry that he has emptied nothing is kept. */
+export function hasJournalDraftEdits(draft: JournalDraft): boolean {
+  const { initialProjectId, projectId, weather, correctsId } = draft;
+  const isTapped = projectId !== initialProjectId || weather !== 'sunny';
+  return journalDraftService.hasContent!(draft) || (isTapped && !correctsId);
+}
 
 /** Undefined when none was typed, null for what is no temperature of a working day. */
 export function parseJournalTemperature(typed: string): number | null | undefined {
