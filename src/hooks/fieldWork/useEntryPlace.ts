@@ -43,20 +43,20 @@ export function useEntryPlace<Patch>(
   const taskChoices = useSiteTaskChoices(sites && isOpen ? siteId : null);
   const ownTaskId = siteId === null || isOver(taskChoices, place.taskId) ? null : place.taskId;
   const here = { projectId: siteId, taskId: meant ? meant.taskId : ownTaskId };
-  function change(place: Place, patch?: Patch): void {
+  function edit(patch: Patch): void {
     if (!value) return;
     touch(value.opening);
-    editor.update({ ...placeIn(value, place), ...patch } as Patch, here);
+    editor.update(patch, here);
   }
+  const choose = (chosen: Place) => value && edit(placeIn(value, chosen) as Patch);
   return {
     meant,
     siteId,
     taskId: here.taskId,
     taskChoices,
-    // Also of what is chosen already: he sees this site, and not the one that he has tapped there before.
-    edit: (patch: Patch) => change(here, patch),
-    chooseSite: (id: string) => id !== siteId && change({ projectId: id, taskId: null }),
-    chooseTask: (id: string | null) => change({ projectId: siteId, taskId: id }),
+    edit,
+    chooseSite: (id: string) => id !== siteId && choose({ projectId: id, taskId: null }),
+    chooseTask: (id: string | null) => choose({ projectId: siteId, taskId: id }),
     startAnew,
     makeTodays: () => editor.makeTodays(todays),
   };

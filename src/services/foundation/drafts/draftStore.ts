@@ -49,10 +49,10 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     return left(scope, kind.checked(asNow(stored, kind.empty(scope)), scope));
   }
 
-  /** What it is about, once something was written. */
-  const meant = (draft: Draft): Meant | undefined => meantOf(draft, kind.hasContent?.(draft) ?? false);
-
   const hasContent = (draft: Draft): boolean => kind.hasContent?.(draft) !== false;
+
+  /** What it is about, once something was written. */
+  const meant = (draft: Draft): Meant | undefined => meantOf(draft, hasContent(draft));
 
   const openingOf = (draft: Draft & { opening?: Opening }) => draft.opening;
 
@@ -99,7 +99,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
 
     /** After each edit. `here` is what the worker sees as its site and task. */
     edited(draft: Draft, here?: Place): Draft {
-      return kind.hasContent ? withMeant(draft, meantWith(kind.hasContent(draft), meant(draft), here)) : draft;
+      return kind.hasContent ? withMeant(draft, meantWith(hasContent(draft), meant(draft), here)) : draft;
     },
 
     async load(scope: Scope): Promise<Draft> {
@@ -115,7 +115,7 @@ export function createDraftStore<Scope, Draft extends object>(kind: DraftKind<Sc
     /** As if the worker had written it, unless he has begun something there: also in a form that is open. */
     async refill(scope: Scope, written: Partial<Draft>, about: Meant): Promise<void> {
       await change(scope, (stored) =>
-        kind.hasContent?.(stored) ? stored : withMeant({ ...kind.empty(scope), ...dropUndefined(written) }, about),
+        hasContent(stored) ? stored : withMeant({ ...kind.empty(scope), ...dropUndefined(written) }, about),
       );
       refills.tell();
     },

@@ -11,19 +11,17 @@ export interface EntryDraft extends SiteForm {
 }
 
 export abstract class OpenEntry<Scope, Draft extends EntryDraft> extends OpenDraft<Scope, Draft> {
-  /** `here` is what the worker sees as his site and task. */
+  /**
+   * `here` is what the worker sees as his site and task: the form is about that, and not about what he has tapped there
+   * before, also when he presses what is chosen already.
+   */
   readonly update = (patch: Partial<Omit<Draft, 'submission'>>, here?: Place): void => {
     const held = this.editable;
-    if (!held || held.submission || !changes<Draft>(held, patch as Partial<Draft>)) return;
-    const meant = this.drafts.meantOf(held);
+    if (!held || held.submission) return;
     // Before the phone knew his sites he saw none.
-    const begun = meant?.projectId
-      ? held
-      : withMeant(held, { at: officeTime.now(), ...meant, ...(here ?? placeOf(held)) });
-    const { projectId = begun.projectId } = patch;
-    // The task is one of the site that he leaves.
-    const moved = projectId === begun.projectId ? {} : placeIn(begun, { projectId, taskId: null });
-    this.editAnew({ ...begun, ...moved, ...patch });
+    const isPlaced = this.drafts.meantOf(held)?.projectId;
+    const next = { ...held, ...(here && !isPlaced && placeIn(held, here)), ...patch };
+    if (changes(held, next)) this.editAnew(next);
   };
 
   /** Another entry in the same words, of now. */
