@@ -55,8 +55,11 @@ describe.each([
     phone.leave();
     await phone.pass(20 * MINUTE);
     await phone.entry(ion, (entry) => entry._id === _id && entry.checkOut !== undefined);
+    const { projection } = phone.control.attendanceCore;
+    // The office has his departure a moment before the process that sent it stops the core.
+    await phone.passUntil(async () => expect((await projection())?.trackingEnabled).toBe(false));
     phone.standOn(aviatiei);
     await phone.pass(20 * MINUTE);
-    expect((await phone.control.attendanceCore.projection())?.activeSession ?? null).toBeNull();
+    expect((await projection())?.activeSession ?? null).toBeNull();
   });
 });

@@ -67,7 +67,9 @@ export class AutomaticSwitch {
   reserveFor(worker: SignIn): Promise<void> {
     return this.inTurn(async () => {
       const health = await attendanceCoreModule.getHealthSnapshot().catch(() => null);
-      const served = health?.captureScope;
+      // A silent core does not say that anybody has come back.
+      if (!health) return;
+      const served = health.captureScope;
       const isServed = served?.companyId === worker.companyId && served.workerId === worker.workerId;
       if (served && !isServed) await this.stopCore();
       // He is back before his visit was over; a process that only begins finds the same sign-in.

@@ -230,14 +230,19 @@ describe('with a native core', () => {
       expect(await isWatched()).toBe(true);
     });
 
-    it('is not watched after his visit either when another process finds him signed in meanwhile', async () => {
+    it.each([
+      ['finds him signed in meanwhile', {}],
+      ['does so while the core is silent', { getHealthSnapshot: () => Promise.reject(new Error('timeout')) }],
+    ])('is not watched after his visit either when another process %s', async (_case, core) => {
       const visit = { workerId: WORKER.workerId, companyId: WORKER.companyId, projectId: SITE_A.id };
       await phone.module.submitManualFallback({ action: 'checkin', ...visit });
       await seamlessTracking.disable({ afterVisit: true });
       useAuthStore.setState({ isAuthenticated: false, needsReLogin: true });
+      onBoard.replaced = core;
       signIn();
       useAuthStore.setState({ needsReLogin: false });
       await settled();
+      onBoard.replaced = {};
       expect(await isWatched()).toBe(true);
       await phone.module.submitManualFallback({ action: 'checkout', ...visit });
       await settled();
