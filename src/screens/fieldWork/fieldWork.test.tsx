@@ -101,6 +101,7 @@ function showDetail(subjectType: FieldSubjectType, subjectId: string) {
 
 beforeEach(async () => {
   jest.clearAllMocks();
+  await changeLanguage('ro');
   await keyValue.multiRemove((await keyValue.getAllKeys()).filter((key) => key.startsWith('@entered_draft')));
   subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
   transitions = [];
@@ -381,7 +382,6 @@ test('the defect of a repaired machine is told as what became of it, in English,
   await sees('Resolved');
   screen.getByText('Defect');
   expect(payloadRows(snapshots()[0]!, 'en-GB')).toEqual([{ label: 'Defect', value: 'Resolved' }]);
-  await act(() => changeLanguage('ro'));
 });
 
 test('a problem can be saved once the tasks of its site stand above the button, which they move', async () => {
