@@ -57,7 +57,7 @@ describe.each([
     await phone.entry(ion, (entry) => entry._id === _id && entry.checkOut !== undefined);
     const { projection } = phone.control.attendanceCore;
     // The office has his departure a moment before the process that sent it stops the core.
-    await phone.passUntil(async () => expect((await projection())?.trackingEnabled).toBe(false));
+    await phone.wakeUntil(async () => expect((await projection())?.trackingEnabled).toBe(false));
     phone.standOn(aviatiei);
     await phone.pass(20 * MINUTE);
     expect((await projection())?.activeSession ?? null).toBeNull();
