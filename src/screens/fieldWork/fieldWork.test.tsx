@@ -553,6 +553,23 @@ test('a machine’s hours are offered its own site’s tasks, and saving them ke
   ]);
 });
 
+test('the words about a machine that he comes back to can be taken out and written anew', async () => {
+  subjects.push(['equipment', 'm', { custodyState: 'held' }]);
+  const fields = [
+    ['equipment_inspection', 'Ce ai verificat?', { verdict: 'defective', note: 'Frâna' }],
+    ['equipment_defect', 'Ce nu funcționează?', { reason: 'Ulei' }],
+  ] as const;
+  for (const [form, label, value] of fields) {
+    const scope = { ...BOGDAN, form, subject: 'm' };
+    await enteredDrafts.save(scope, { value });
+    await showDetail('equipment', 'm');
+    for (const text of ['', 'Curge ulei']) await type(label, text);
+    screen.getByDisplayValue('Curge ulei');
+    screen.unmount();
+    await enteredDrafts.save(scope, {});
+  }
+});
+
 test('a machine’s hours are of the office’s day on a phone whose clock is a day ahead', async () => {
   subjects.push(['equipment', 'm', { custodyState: 'held' }]);
   await showDetail('equipment', 'm');

@@ -55,6 +55,13 @@ export function useEquipmentActions(detail: SubjectDetail) {
   const reopened = [inspection.meant?.corrects, defect.meant?.corrects].join();
   const [isToggled, setShowsMore] = useStateOf<boolean | null>(reopened, null);
   const showsMore = isToggled ?? inspection.value.note + defect.value.reason !== '';
+  const editing =
+    <Change>(edit: (change: Change) => void) =>
+    (change: Change): void => {
+      // He may take the last word out to write another.
+      setShowsMore(showsMore);
+      edit(change);
+    };
 
   return {
     ...custody,
@@ -66,8 +73,12 @@ export function useEquipmentActions(detail: SubjectDetail) {
     site,
     taskChoices: usage.tasks,
     usage: { ...usage, reopened: useReopened('equipment_usage') },
-    inspection: { ...inspection, reopened: useReopened('equipment_inspection') },
-    defect: { ...defect, reopened: useReopened('equipment_defect') },
+    inspection: {
+      ...inspection,
+      edit: editing(inspection.edit),
+      reopened: useReopened('equipment_inspection'),
+    },
+    defect: { ...defect, edit: editing(defect.edit), reopened: useReopened('equipment_defect') },
     handOver,
     setHandOver,
     showsMore,

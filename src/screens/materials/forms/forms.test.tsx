@@ -193,6 +193,23 @@ test('whatever is written first in a request is for the site that the worker saw
   act(() => result.current.draft.editor.update(emptyMaterialRequestDraft()));
 });
 
+test('the details of a request stay open while he writes them anew, and are closed over the next one', async () => {
+  const asked = { ...emptyMaterialRequestDraft(), materialName: 'Var', quantity: '2', notes: 'Alb' };
+  await materialRequestDraftService.save(BOGDAN, { ...asked, projectId: 'bloc' });
+  const { result, rerender } = renderHook((isOpen: boolean) => useRequestForm(propsOf({ preset: null, isOpen })), {
+    initialProps: true,
+  });
+  await waitFor(() => expect(result.current.showsDetails).toBe(true));
+  for (const notes of ['', 'Lavabil']) {
+    act(() => result.current.edit({ notes }));
+    expect(result.current.showsDetails).toBe(true);
+  }
+  await act(async () => result.current.send());
+  rerender(false);
+  rerender(true);
+  expect(result.current).toMatchObject({ showsDetails: false, draft: { value: { notes: '' } } });
+});
+
 test('a request that was sent goes to the outbox also when its screen is left at once', async () => {
   const { result, unmount } = renderHook(() => useRequestForm(propsOf({ preset: null })));
   await waitFor(() => expect(result.current.draft.value).not.toBeNull());
