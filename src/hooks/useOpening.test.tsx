@@ -287,6 +287,7 @@ describe.each(Object.entries(FORMS))('%s', (_, { useForm, empty, refuse, from, c
     expect(next.result.current).toMatchObject({ isTapped: true, words: 'Var' });
     isAbout(next.result.current, at('bloc'));
     await doIn(next, (form) => form.write(''));
+    expect(next.result.current.isTapped).toBe(true);
     isAbout(next.result.current, at('bloc'));
     next.unmount();
     const { result } = await open(casa);

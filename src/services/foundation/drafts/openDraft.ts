@@ -23,6 +23,7 @@ export abstract class OpenDraft<Scope, Draft extends object> {
   /** While the stored draft is emptied the form still shows the old one: writing that would bring it back. */
   private emptying: Promise<void> | null = null;
   private isDiscarding = false;
+  private inHand: Draft | null = null;
 
   /** Without a scope it stays loading. */
   constructor(
@@ -32,10 +33,10 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   readonly meantOf = (draft: Draft): Meant | undefined => this.drafts.meantOf(draft);
 
-  /** As its worker sees it. */
+  /** As its worker sees it: what he is at stays under his hands, whatever it was opened for. */
   get value(): Draft | null {
     const { value, empty } = this.store.getState();
-    return value && empty ? this.drafts.found(value, empty) : value;
+    return value && empty && value !== this.inHand ? this.drafts.found(value, empty) : value;
   }
 
   /** What cannot be read yet may be. */
@@ -73,6 +74,7 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   /** To be told whenever that is something else: also on another day. */
   readonly openFor = (opening: Opening): void => {
+    this.inHand = null;
     if (this.scope) this.store.setState({ empty: openedWith(this.drafts.empty(this.scope), opening) });
   };
 
@@ -146,7 +148,8 @@ export abstract class OpenDraft<Scope, Draft extends object> {
 
   /** A failure shows in the state only. */
   protected edit(draft: Draft): void {
-    this.write(this.drafts.edited(draft)).catch(() => undefined);
+    this.inHand = this.drafts.edited(draft);
+    this.write(this.inHand).catch(() => undefined);
   }
 
   protected async write(draft: Draft): Promise<void> {
