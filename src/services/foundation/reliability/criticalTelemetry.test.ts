@@ -38,6 +38,14 @@ test('an event is normalised, carries its build and phone, and survives a restar
   expect(afterRestart.getRecentEvents()).toEqual([JSON.parse(JSON.stringify(event))]);
 });
 
+test('the newest event comes first, also of one millisecond', async () => {
+  const service = new CriticalOperationTelemetryService();
+  for (const [stage, timestamp] of Object.entries({ sent: 5, failed: 5, late: 4, repeated: 5 })) {
+    await service.captureEvent({ stage, timestamp, outcome: 'info' });
+  }
+  expect(service.getRecentEvents(3).map(({ stage }) => stage)).toEqual(['repeated', 'failed', 'sent']);
+});
+
 test('what a full disk did not take is stored with whatever comes next', async () => {
   const service = new CriticalOperationTelemetryService();
   await service.initialize();

@@ -129,6 +129,7 @@ export class CriticalOperationTelemetryService {
 
   getRecentEvents(limit?: number): CriticalOperationEvent[] {
     return [...this.events.records]
+      .reverse()
       .sort((a, b) => b.timestamp - a.timestamp)
       .slice(0, toLimit(limit, 200, 2000))
       .map(this.events.copyOf);
