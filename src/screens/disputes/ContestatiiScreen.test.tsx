@@ -6,6 +6,7 @@ import { convex } from '@/services/foundation/convex';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { BOGDAN } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
+import { BOOTSTRAP_QUERY } from '@/services/workerSession/mobileSessionBootstrap';
 import { addDaysToKey, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { officeTime } from '@/utils/time';
 import { ContestatiiScreen } from './ContestatiiScreen';
@@ -63,10 +64,11 @@ test('a correction about a night ends on its morning, and keeps the hours that w
     (hours) => romaniaWallTimeToInstant(day, 0, 0) + hours * 3_600_000,
   );
   const visit = { _id: 'night', ...BOGDAN, projectId: 'casa', date: checkIn, checkIn, checkOut };
-  jest.mocked(convex.watchQuery).mockReturnValue({
+  const bootstrap = { status: 'ok', dashboardStats: {}, recentEntries: { rows: [visit] } };
+  jest.mocked(convex.watchQuery).mockImplementation((name) => ({
     onUpdate: () => () => undefined,
-    localQueryResult: () => ({ status: 'ok', dashboardStats: {}, recentEntries: { rows: [visit] } }) as never,
-  });
+    localQueryResult: () => (name === BOOTSTRAP_QUERY ? bootstrap : undefined) as never,
+  }));
   const told = { type: 'overtime_dispute' as const, date: checkIn, message: 'Am stat până la 7:30' };
   jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(new Promise(() => undefined));
   queue.noteRefused(await queue.enqueue('dispute', { ...told, recordedHours: 0, claimedCheckOut: left }, BOGDAN));
