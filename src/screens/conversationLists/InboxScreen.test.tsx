@@ -1,6 +1,7 @@
 import { phone } from '@simulator/testing/phone';
 import { act, screen } from '@testing-library/react-native';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
+import { offlineDb } from '@/database/asyncStorageDb';
 import { convex } from '@/services/foundation/convex';
 import * as bridge from '@/services/mobileAgent/bridge';
 import { InboxRoute } from './InboxScreen';
@@ -11,8 +12,15 @@ jest.mock('@/services/mobileAgent/bridge', () => ({
   __esModule: true,
   ...jest.requireActual('@/services/mobileAgent/bridge'),
 }));
+/** The backend says nothing: the test's process would go on trying to reach it. */
+jest
+  .spyOn(convex, 'watchQuery')
+  .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
 
 const PATIENCE = { timeout: 10_000 };
+
+/** A page opens it, and nobody waits for it there: it would still begin after the last test. */
+beforeAll(() => offlineDb.initialize());
 
 test('only the server says that there is no conversation: a phone without a network does not know', async () => {
   jest.spyOn(convex, 'query').mockResolvedValue({ enabled: true, view: 'office', hasMore: false, messages: [] });

@@ -4,12 +4,17 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { router } from 'expo-router';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { singleCalls } from '@/services/foundation/callNow';
+import { convex } from '@/services/foundation/convex';
 import { notificationFeed } from '@/services/notifications';
 import { BOGDAN, signInAs } from '@/services/notifications/testing';
 import { useAuthStore } from '@/store/authStore';
 import { NotificariScreen } from './NotificariScreen';
 
 jest.mock('expo-router', () => ({ router: { push: jest.fn() }, Redirect: 'Redirect' }));
+/** The backend says nothing: the test's process would go on trying to reach it. */
+jest
+  .spyOn(convex, 'watchQuery')
+  .mockReturnValue({ onUpdate: () => () => undefined, localQueryResult: () => undefined });
 
 const announcement = (messageId: string, body: string) => ({
   ...{ id: messageId, type: 'announcement', title: `Anunț ${messageId}`, body, accent: 'blue' as const },
