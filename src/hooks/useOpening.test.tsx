@@ -49,6 +49,7 @@ interface Shown {
   write(words: string): void;
   chooseSite?(id: string): void;
   chooseTask?(id: string): void;
+  makeTodays?(): void;
 }
 
 interface Form {
@@ -94,6 +95,7 @@ const FORMS: Record<string, Form> = {
         write: (materialName) => form.edit({ materialName }),
         chooseSite: form.chooseSite,
         chooseTask: form.chooseTask,
+        makeTodays: form.makeTodays,
       };
     },
     empty: () => materialRequestDraftService.save(owner, materialRequestDraftService.empty()),
@@ -118,6 +120,7 @@ const FORMS: Record<string, Form> = {
         write: (materialName) => form.edit({ materialName }),
         chooseSite: form.chooseSite,
         chooseTask: form.chooseTask,
+        makeTodays: form.makeTodays,
       };
     },
     empty: () => materialUseDraftService.save(owner, materialUseDraftService.empty()),
@@ -138,6 +141,7 @@ const FORMS: Record<string, Form> = {
         write: (title) => form.edit({ title }),
         chooseSite: form.chooseSite,
         chooseTask: form.chooseTask,
+        makeTodays: form.makeTodays,
       };
     },
     empty: () => fieldIssueDraftService.save(GENERAL, fieldIssueDraftService.empty(GENERAL)),
@@ -344,6 +348,18 @@ describe.each(Object.entries(FORMS))('%s', (_, { useForm, empty, refuse, from, c
     isAbout(again.result.current, from!);
     await doIn(again, (form) => form.tap());
     isAbout(again.result.current, from!);
+  });
+
+  testOfWayIn('made of today there, what he wrote about another site is about that page', async () => {
+    const first = await open({ ...bloc, from });
+    await doIn(first, (form) => form.write('Var'));
+    await doIn(first, (form) => form.chooseSite!('hala'));
+    first.unmount();
+    wait(24);
+    const view = await open({ ...bloc, from });
+    await doIn(view, (form) => form.makeTodays!());
+    expect(view.result.current.words).toBe('Var');
+    isAbout(view.result.current, from!);
   });
 
   const testOfTask = from ? test : () => undefined;

@@ -32,8 +32,7 @@ export function useEntryPlace<Patch>(
   editor: EntryEditor<Patch>,
   { isOpen = true, from = null, todaysSite, sites }: Opened,
 ) {
-  const todays = { projectId: todaysSite, taskId: null };
-  const asked = from ?? todays;
+  const asked = from ?? { projectId: todaysSite, taskId: null };
   const { opening, isTouched, touch, startAnew } = useOpening(asked, JSON.stringify([isOpen, from]));
   useLayoutEffect(() => editor.openFor(opening), [editor, opening]);
   const place = (!isTouched && from) || (value && placeOf(value)) || asked;
@@ -58,6 +57,6 @@ export function useEntryPlace<Patch>(
     chooseSite: (id: string) => id !== siteId && choose({ projectId: id, taskId: null }),
     chooseTask: (id: string | null) => choose({ projectId: siteId, taskId: id }),
     startAnew,
-    makeTodays: () => editor.makeTodays(todays),
+    makeTodays: () => editor.makeTodays(asked),
   };
 }

@@ -32,7 +32,7 @@ export function useProblemForm(entry: ReportEntry) {
   const { entryProjectId: projectId } = entry;
   const place = useEntryPlace<Partial<FieldIssueFields>>(draft, draft.editor, {
     from: projectId ? { projectId, taskId: null } : null,
-    todaysSite: projectId ?? assigned.projects[0]?.id ?? null,
+    todaysSite: assigned.projects[0]?.id ?? null,
     sites: assigned,
   });
   const { siteId, taskId, taskChoices } = place;
