@@ -1,5 +1,5 @@
 import { useIsFocused } from 'expo-router';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
@@ -7,6 +7,8 @@ import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useWorkerQuery } from '@/hooks/useLiveQuery';
 import { useOfflineDailyLogs } from '@/hooks/useOfflineData/useOfflineDailyLogs';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
+import { useStateOf } from '@/hooks/useStateOf';
+import { useOfficeToday } from '@/hooks/useTicking';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { hapticService } from '@/services/feedback';
 import { named, type SiteRow, withFormer } from '@/services/fieldWork/assignedProjects';
@@ -24,8 +26,13 @@ export function useDailyLog() {
   const written = useFieldStoreRead(JSON.stringify(owner), () => listSitesOfMonth(owner), !useIsFocused());
   const writtenAt = (isRead(sitesState) && written.answer) || [];
   const locations = withFormer(ownSites, writtenAt, nameOfSite);
-  const [tappedId, selectLocation] = useState<string | null>(null);
-  const wished = [tappedId, useCurrentShiftProjectId()];
+  const worksAt = useCurrentShiftProjectId();
+  // Of the day: where he has come to work, unless he has tapped another one since, or written about it.
+  const [chosenId, selectLocation] = useStateOf(useOfficeToday(), worksAt);
+  useEffect(() => {
+    if (worksAt) selectLocation(worksAt);
+  }, [worksAt, selectLocation]);
+  const wished = [chosenId, worksAt];
   const todaysSite = viewedLocation(ownSites, ...wished);
   const projectId = viewedLocation(locations, ...wished);
   const logs = useOfflineDailyLogs({ projectId });
