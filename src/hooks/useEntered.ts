@@ -24,7 +24,7 @@ export function useEntered<Value>(form: string, subject: string | null, initial:
   const draft = useEnteredDraft<Value>(form, subject);
   const { value = initial, meant } = useStore(draft.store);
   const set = (next: Value) => draft.set(JSON.stringify(next) === JSON.stringify(initial) ? undefined : next);
-  return [value, set, meant] as const;
+  return [value, set, meant, draft.makeTodays] as const;
 }
 
 /** For a form that is handed in as a whole: it keeps what it is about. `site` is the one that the worker sees. */

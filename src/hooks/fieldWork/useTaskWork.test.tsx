@@ -44,14 +44,19 @@ test('a report that was begun days ago and is of today keeps its note and its ho
   if (!isCompleteOwner(owner)) throw new Error('nobody is signed in');
   const now = officeTime.now();
   const meant = { ...NOWHERE, at: officeTime.told(now - 2 * 86_400_000) };
-  await enteredDrafts.save({ ...owner, form: 'task_note', subject: 'gard' }, { value: 'Lipsesc stâlpi', meant });
+  const scope = { ...owner, form: 'task_note', subject: 'gard' };
+  await enteredDrafts.save(scope, { value: 'Lipsesc stâlpi', meant });
   const { result } = renderHook(() => useTaskWork('gard'));
   await pass(0);
   act(() => result.current.hours.type('8'));
   expect(result.current.hours.meant?.at).toBe(meant.at);
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'task_note', after: 1, effect: 'full' }]);
   act(() => result.current.makeTodays());
   expect(result.current).toMatchObject({ note: 'Lipsesc stâlpi', hours: { text: '8' } });
   expect(result.current.hours.meant!.at).toBeGreaterThanOrEqual(now);
+  await pass(0);
+  phone.storage.setFaults([]);
+  expect(await enteredDrafts.load(scope)).toMatchObject({ value: 'Lipsesc stâlpi' });
 });
 
 describe('a report that was begun in the evening', () => {

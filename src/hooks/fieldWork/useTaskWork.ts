@@ -88,7 +88,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
   const hasContext = useLatest(context !== null);
   // What the phone has stays: without a network the worker would lose his safety line with every look at it.
   useEffect(() => onForeground(() => hasContext.current || refreshContext()), [hasContext, refreshContext]);
-  const [note, setNote, begun] = useEntered('task_note', taskId, '');
+  const [note, setNote, begun, makeNoteTodays] = useEntered('task_note', taskId, '');
   const steps = useTaskSteps({
     taskId,
     context,
@@ -110,6 +110,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
     blocked,
     note,
     setNote,
+    makeNoteTodays,
     /** Saved steps are told of beside the steps. */
     pendingStatus: { row: row?.eventType === STEPS_EVENT ? undefined : row, refused, state, onCheck },
     beforeWork: {
@@ -131,8 +132,7 @@ export function useTaskWork(taskId: string | null, projectId?: unknown) {
     photos,
     makeTodays(): void {
       hours.makeTodays();
-      setNote('');
-      setNote(note);
+      makeNoteTodays();
     },
     /** The report has gone with all of it. */
     clearReport(): void {

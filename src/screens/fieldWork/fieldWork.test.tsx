@@ -361,10 +361,14 @@ test('what he wrote before his task was stopped goes with its report, not with i
   const status = { status: 'blocked', blockedByIssueId: 'gol', blockedByIssueSettled: true };
   subjects = [['task', 'zid', { title: 'Zid', ...status }]];
   const meant = { ...NOWHERE, at: officeTime.told(officeTime.now() - 2 * 86_400_000) };
-  await enteredDrafts.save({ ...BOGDAN, form: 'task_note', subject: 'zid' }, { value: 'Colțul din nord', meant });
+  const scope = { ...BOGDAN, form: 'task_note', subject: 'zid' };
+  await enteredDrafts.save(scope, { value: 'Colțul din nord', meant });
   await showDetail('task', 'zid');
+  phone.storage.setFaults([{ store: 'keyValue', operation: 'write', matching: 'task_note', after: 1, effect: 'full' }]);
   await press('Pornesc lucrarea');
-  await waitFor(() => expect(recorded()).toHaveLength(1), PATIENCE);
+  await waitFor(async () => expect((await enteredDrafts.load(scope)).meant?.at).not.toBe(meant.at), PATIENCE);
+  phone.storage.setFaults([]);
+  expect(await enteredDrafts.load(scope)).toMatchObject({ value: 'Colțul din nord' });
   subjects = [['task', 'zid', { title: 'Zid', status: 'in_progress' }]];
   await commit();
   await press('Trimit spre verificare');

@@ -19,7 +19,7 @@ export function useTaskActions(detail: SubjectDetail) {
   const taskId = detail.subjectType === 'task' ? detail.subjectId : null;
   const task = taskId ? detail.snapshot : null;
   const work = useTaskWork(taskId, task?.subject.projectId);
-  const { note, setNote, hours, photos, steps } = work;
+  const { note, hours, photos, steps } = work;
   const reporting = useOneAtATime();
   const requiresPhoto = task?.payload.requiresPhoto === true;
 
@@ -47,9 +47,9 @@ export function useTaskActions(detail: SubjectDetail) {
       meant: isReport ? hours.meant : undefined,
       onRecorded() {
         if (isReport) work.clearReport();
-        else setNote('');
-        // Written anew it is of now: so is the report of what he starts today.
-        if (!told) setNote(note);
+        else if (told) work.setNote('');
+        // Of what he starts today, the report is of today.
+        else work.makeNoteTodays();
         return work.transitions.refresh();
       },
     });

@@ -83,6 +83,9 @@ export class EnteredDraft<Value> {
   readonly enter = (entered: Entered<Value>, here?: Place): void =>
     this.keep(enteredDrafts.edited(entered, here) as Entered<Value>);
 
+  /** As if it had been entered only now. */
+  readonly makeTodays = (): void => this.enter({ value: this.store.getState().value });
+
   /** It was sent. */
   readonly clear = (): void => this.keep({});
 
