@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
+import { keyValue } from '#platform/keyValue';
 import { alertService } from '@/services/feedback/alertService';
 import { singleCalls } from '@/services/foundation/callNow';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
@@ -73,6 +74,26 @@ test('whoever closes the form with something entered is asked, and goes on or gi
   await answer(1);
   expect(onClose).toHaveBeenCalledTimes(1);
   expect(screen.queryByDisplayValue(MESSAGE)).toBeNull();
+});
+
+test('what the phone has yet to read is there again when the form was closed meanwhile', async () => {
+  await fillIn();
+  screen.unmount();
+  const form = <DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />;
+  let read = () => {};
+  const isAwaited = new Promise<void>((resolve) => (read = resolve));
+  const { getItem } = keyValue;
+  const reading = jest.spyOn(keyValue, 'getItem').mockImplementation((key) => isAwaited.then(() => getItem(key)));
+  await showSignedIn(form);
+  await press('Închide');
+  expect(onClose).toHaveBeenCalledTimes(1);
+  screen.unmount();
+  read();
+  reading.mockRestore();
+  await showSignedIn(form);
+  await screen.findByDisplayValue(MESSAGE, {}, PATIENCE);
+  await press('Închide');
+  await act(async () => alertService.current()!.answer(1));
 });
 
 test('what was typed is there when the application was ended, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {

@@ -201,7 +201,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       if (isBusy) return;
       const isUnsent = step !== 'success' && hasEnteredSomething(fields);
       if (isUnsent) void askToGiveUp(isCurrent, close);
-      else close();
+      else onClose();
     },
   };
 }

@@ -28,3 +28,17 @@ test('what the phone cannot read for a moment is in its form all the same', asyn
   jest.spyOn(keyValue, 'getItem').mockRejectedValueOnce(new Error('database is locked'));
   expect(await readAnew()).toEqual(['numărat']);
 });
+
+test('what is only tapped in a form that the phone has yet to read does not take the place of the words in it', async () => {
+  EnteredDraft.of(scope).set({ note: 'Frâna' });
+  const draft = EnteredDraft.of(scope);
+  const read = draft.load();
+  draft.enter({ tapped: { verdict: 'defective' } });
+  await read;
+  expect([draft.store.getState().value, await readAnew()]).toEqual([{ note: 'Frâna' }, { note: 'Frâna' }]);
+  draft.clear();
+  const empty = EnteredDraft.of(scope);
+  empty.enter({ tapped: { verdict: 'defective' } });
+  await empty.load();
+  expect(empty.store.getState().tapped).toEqual({ verdict: 'defective' });
+});

@@ -48,7 +48,8 @@ const inUse = new Map<string, unknown>();
 export class EnteredDraft<Value> {
   readonly store = createStore<Entered<Value>>(() => ({}));
   private users = 0;
-  private isChanged = false;
+  /** It was read, or something newer was entered. */
+  private isKnown = false;
   private loading: Promise<void> | null = null;
 
   private constructor(private readonly scope: EnteredScope | null) {}
@@ -80,8 +81,11 @@ export class EnteredDraft<Value> {
   readonly set = (value: Value | undefined, here?: Place): void =>
     this.enter({ ...this.store.getState(), value }, here);
 
-  readonly enter = (entered: Entered<Value>, here?: Place): void =>
-    this.keep(enteredDrafts.edited(entered, here) as Entered<Value>);
+  readonly enter = (entered: Entered<Value>, here?: Place): void => {
+    const next = enteredDrafts.edited(entered, here) as Entered<Value>;
+    if (this.isKnown || next.value !== undefined) this.keep(next);
+    else this.keepUnlessWritten(next);
+  };
 
   /** As if it had been entered only now. */
   readonly makeTodays = (): void => this.enter({ value: this.store.getState().value });
@@ -90,9 +94,16 @@ export class EnteredDraft<Value> {
   readonly clear = (): void => this.keep({});
 
   private keep(entered: Entered<Value>): void {
-    this.isChanged = true;
+    this.isKnown = true;
     this.store.setState(entered, true);
     if (this.scope) enteredDrafts.save(this.scope, entered).catch(() => undefined);
+  }
+
+  /** There may be words in a form that still looks empty. */
+  private keepUnlessWritten(tapped: Entered<Value>): void {
+    this.store.setState(tapped, true);
+    const next = (stored: Entered<unknown>) => (stored.value === undefined ? tapped : stored);
+    if (this.scope) enteredDrafts.change(this.scope, next).catch(() => undefined);
   }
 
   private async read(): Promise<void> {
@@ -104,8 +115,9 @@ export class EnteredDraft<Value> {
     const stored = await load()
       .catch(loadAgain)
       .catch((): Entered<unknown> => ({}));
-    const isAnything = stored.value !== undefined || stored.tapped;
-    if (!this.isChanged && isAnything) this.store.setState(stored as Entered<Value>, true);
+    const isAnything = stored.value !== undefined || (stored.tapped && !this.store.getState().tapped);
+    if (!this.isKnown && isAnything) this.store.setState(stored as Entered<Value>, true);
+    this.isKnown = true;
   }
 }
 
