@@ -29,6 +29,29 @@ describe('with a network', () => {
   });
 });
 
+describe.each([
+  ['that asks for permissions', []],
+  ['that says how it works', ['Continuă']],
+])('who puts his phone away on his first morning, on the page %s,', (_, pressed) => {
+  const phone = phoneInBrowser();
+
+  test('is recorded', async () => {
+    phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+    await phone.passUntilShift(ion);
+    await phone.signIn(ion);
+    await phone.consent();
+    await phone.press('OK');
+    await phone.part('permissions-enable-all-btn').click();
+    await phone.button('Continuă').waitFor();
+    for (const name of pressed) await phone.press(name);
+    await phone.rest();
+    phone.control.application.setState('background');
+    phone.standOn(aviatiei);
+    await phone.pass(20 * MINUTE);
+    await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+  });
+});
+
 describe('the evidence of a shift', () => {
   const phone = phoneInBrowser();
 

@@ -11,6 +11,7 @@ import { markGuideSeen } from '@/services/workerSession/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
 import { Intro } from './Intro';
+import { TrackingBeforeTabs } from './TrackingBeforeTabs';
 
 interface Step {
   icon: IconName;
@@ -56,6 +57,7 @@ export function OnboardingGhidScreen() {
   };
   return (
     <ActionPage mainButton={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
+      <TrackingBeforeTabs />
       <Intro icon="sparkles" title={copy('Cum funcționează')} />
       {steps.map(({ icon, title, body }, place) => (
         <View

@@ -10,6 +10,7 @@ import { PermissionsSetupScreen } from './PermissionsSetupScreen';
 let mockPhone: object;
 jest.mock('@/hooks/usePermissions', () => ({ usePermissions: () => mockPhone }));
 jest.mock('expo-router', () => ({ router: { canGoBack: () => false }, Redirect: 'Redirect' }));
+jest.mock('./TrackingBeforeTabs', () => ({ TrackingBeforeTabs: () => null }));
 
 test.each([
   ['denied', 1],

@@ -32,6 +32,7 @@ import {
   stateOfGroup,
 } from './permissionGroups';
 import { recordPermissionsStep } from './setupJournal';
+import { TrackingBeforeTabs } from './TrackingBeforeTabs';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useSetupReminder } from './useSetupReminder';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
@@ -45,6 +46,7 @@ export function PermissionsSetupScreen() {
   if (!isAuthenticated) return <Redirect href="/(auth)/login" />;
   return (
     <ErrorBoundary>
+      <TrackingBeforeTabs />
       <PermissionsSetupScreenContent />
     </ErrorBoundary>
   );
