@@ -2,7 +2,7 @@ import { signInLink } from '@simulator/start';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
-const { ion, andrei, vasile, elena } = DEMONSTRATION.workers;
+const { ion, andrei, vasile, elena, mihai } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 const { part, button } = phone;
 
@@ -200,4 +200,35 @@ test('an office account is told what was wrong, and comes in by its password; wi
   await hasArrived();
   await restart();
   await hasArrived();
+});
+
+test('whoever has signed the notice stays at his tabs when an older answer about his choice comes last', async () => {
+  phone.allowEverything();
+  useNotice(true);
+  await phone.signIn(mihai);
+  await readToEnd();
+  await part('firm-notice-choice-work_phone').click();
+  await signWithFinger();
+  await part('firm-notice-phone-consent').click();
+
+  const target = '/consent/worker/check';
+  const questions = () => phone.office.readJournal().filter(({ name }) => name === `POST ${target}`).length;
+  let held: number | undefined;
+  // His signature is on its way while the phone changes its network, and asks.
+  await phone.page.route('**/notice/acknowledge', async (route) => {
+    const before = questions();
+    held = phone.office.addFault({ target, fault: { do: 'hold' }, times: 1 });
+    phone.control.network.set({ isConnected: true, isInternetReachable: true, type: 'cellular' });
+    await until(() => expect(questions()).toBeGreaterThan(before));
+    await route.continue();
+  });
+  await part('firm-notice-acknowledge').click();
+  await hasArrived();
+  // No newer answer makes up for it.
+  phone.office.addFault({ target, fault: { do: 'fail' } });
+  phone.office.liftFault({ id: held });
+  await phone.rest();
+  expect(await part('firm-notice-screen').isVisible()).toBe(false);
+  expect(await part('home-ready-anchor').isVisible()).toBe(true);
+  phone.office.liftFault();
 });

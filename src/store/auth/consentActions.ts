@@ -138,6 +138,8 @@ export function createConsentActions(context: AuthContext, refreshSession: () =>
     choice: TrackingChoice,
     workerNotice?: WorkerNoticeStatus,
   ): Promise<Error | null> {
+    // A question that the server was asked before it had this choice may still be answered.
+    guard.voidOthers();
     let failure: Error | null = null;
     try {
       await consent.persistConsentChoice(guard, choice, workerNotice);

@@ -49,6 +49,8 @@ export interface ConsentGuard {
   owner: SessionOwner;
   current(): boolean;
   assertCurrent(): void;
+  /** Makes void whatever else is under way. */
+  voidOthers(): void;
 }
 
 export function storedConsentBelongsTo(record: unknown, owner: SessionOwner): boolean {
@@ -96,11 +98,16 @@ export class ConsentRecords {
     const signInOf = (of: AuthFields) => JSON.stringify([consentOwner(of), of.sessionGeneration]);
     const signIn = signInOf(state);
     const current = () => version === this.hydrationVersion && signIn === signInOf(this.getState());
+    const assertCurrent = () => {
+      if (!current()) throw new Error(SESSION_CHANGED);
+    };
     return {
       owner: consentOwner(state),
       current,
-      assertCurrent() {
-        if (!current()) throw new Error(SESSION_CHANGED);
+      assertCurrent,
+      voidOthers: () => {
+        assertCurrent();
+        version = this.invalidateTrackingConsentHydration();
       },
     };
   }
