@@ -92,13 +92,27 @@ describe('by hand, on a small phone', () => {
     await button('OK').click();
   });
 
-  test('a double tap, no network and a kill in between make one closed entry', async () => {
-    phone.standOn(aviatiei);
-    await text('Ești la Bloc de locuințe Aviației').waitFor();
+  test('a press that finds no position leads to the form, on its own page', async () => {
+    phone.control.position.place(null);
+    await phone.pass(2 * MINUTE);
+    await text('Pregătim harta de pontaj').waitFor();
+    await part('check-in-btn').click();
+    await part('tab-home').click();
+    await part('home-ready-anchor').waitFor();
+    await phone.pass(15_000);
+    await phone.rest();
+    expect(await phone.page.getByRole('dialog').count()).toBe(0);
+    await open();
+    await text('Pontajul fără GPS este salvat').waitFor();
+    await phone.press('Închide');
+  });
+
+  test('a double tap before he is found, no network and a kill in between make one closed entry', async () => {
     await part('check-in-btn').evaluate((start: HTMLElement) => {
       start.click();
       start.click();
     });
+    phone.standOn(aviatiei);
     await phone.waitForCheckIn('Check-in reușit!');
     await phone.kill();
     await phone.pass(15 * MINUTE);
@@ -283,5 +297,15 @@ describe('automatically', () => {
     await text(/Se închide în \d+s dacă rămâi afară/).waitFor();
     await phone.pass(5 * MINUTE);
     await text('Te pontăm când ajungi la lucru').waitFor();
+  });
+
+  test('whoever allows his location only while he looks presses a button, and is believed where he is seen', async () => {
+    phone.control.permissions.set('locationBackground', 'denied');
+    phone.standOn(aviatiei);
+    const since = phone.control.time.now();
+    await button('Pontează manual').click();
+    await phone.waitForCheckIn('Check-in reușit!');
+    const { payrollStatus } = await phone.entry(ion, ({ checkIn }) => checkIn >= since - MINUTE);
+    expect(payrollStatus).not.toBe('blocked_review');
   });
 });

@@ -1,15 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import { TONES } from '@/theme/ink';
-import { Button } from '../Button';
+import { Button, type ButtonProps } from '../Button';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
-export interface RecoveryNoticeAction {
+export interface RecoveryNoticeAction extends Pick<ButtonProps, 'isBusy' | 'isDisabled'> {
   key: string;
   label: string;
   onPress(): void;
-  disabled?: boolean;
 }
 
 /** Why automatic attendance does not run, and what the worker can do. All texts come looked up already. */
@@ -23,14 +22,8 @@ export function PontajRecoveryNotice(props: { title: string; body: string; actio
         </FontScaleText>
       </View>
       <FontScaleText style={[type.muted, styles.body]}>{props.body}</FontScaleText>
-      {props.actions.map(({ key, label, onPress, disabled }, place) => (
-        <Button
-          key={key}
-          isDisabled={disabled}
-          label={label}
-          onPress={onPress}
-          variant={place === 0 ? 'primary' : 'secondary'}
-        />
+      {props.actions.map(({ key, ...action }, place) => (
+        <Button key={key} {...action} variant={place === 0 ? 'primary' : 'secondary'} />
       ))}
     </View>
   );

@@ -25,7 +25,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
     <>
       <SitePickerSheet
         assignedSelection
-        isOpen={screen.isPickerOpen}
+        isOpen={screen.isPickerOpen && screen.isFocused}
         matches={sites}
         onClose={actions.closePicker}
         onPick={actions.handleManualNoGpsPick}

@@ -15,10 +15,17 @@ const openGuide = (url: string) =>
   links.open(url).catch(() => tell('Ghid indisponibil', 'Nu am putut deschide ghidul de remediere acum.'));
 
 /** First the way to record the hours now, then the ways to the cure. */
-export function listNoticeActions({ view, actions, rescueLabel, canStart }: PontajScreenState): RecoveryNoticeAction[] {
+export function listNoticeActions(screen: PontajScreenState): RecoveryNoticeAction[] {
+  const { view, actions, isRescueAllowed, rescueLabel, canStart, isCheckingIn } = screen;
   const { offersConsent, offersPermissions, offersBattery, guideUrl } = view.automatic;
   const all: (RecoveryNoticeAction | false)[] = [
-    { key: 'manual', label: rescueLabel, onPress: actions.handleManualNoGpsRescue, disabled: !canStart },
+    {
+      key: 'manual',
+      label: rescueLabel,
+      onPress: isRescueAllowed ? actions.handleCheckIn : actions.handleManualNoGpsRescue,
+      isBusy: isCheckingIn,
+      isDisabled: !canStart,
+    },
     { key: 'history', label: 'Istoric și verificări', onPress: () => router.push('/attendance-review') },
     offersConsent && {
       key: 'consent',

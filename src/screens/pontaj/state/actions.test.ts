@@ -58,6 +58,8 @@ beforeEach(() => {
     runningSince: null,
     hasFinished: false,
     recordsAlone: true,
+    isLookedFor: false,
+    isFocused: true,
     isHistoryReady: true,
     isReadOnly: false,
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
@@ -113,7 +115,13 @@ describe('the start button', () => {
       hasStopped = false;
     });
     jest.spyOn(clock, 'setTimeout').mockImplementation((run) => setImmediate(run) as never);
-    facts = { ...facts, hasFinished: true, recordsAlone, readFix: () => (hasStopped || !isSeen ? null : fixAt(44)) };
+    facts = {
+      ...facts,
+      hasFinished: true,
+      isLookedFor: true,
+      recordsAlone,
+      readFix: () => (hasStopped || !isSeen ? null : fixAt(44)),
+    };
     config = rules;
     await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles()]).toEqual([sent, told]);
@@ -175,6 +183,48 @@ test('a core that broke off may have recorded the visit, and its own words say n
   Object.assign(facts.tracking, { activeSession: SESSION });
   await actions.handleCheckOut({ skipConfirmation: true });
   expect(alerts).toMatchObject([{ message }, { message }, { message }]);
+});
+
+describe('a press before the phone sees him', () => {
+  const look = jest.fn<ReturnType<ActionFacts['readFix']>, []>();
+  beforeEach(() => {
+    look.mockReset().mockReturnValue(null);
+    facts = { ...facts, isLookedFor: true, readFix: look };
+    jest.spyOn(clock, 'setTimeout').mockImplementation((run) => setImmediate(run) as never);
+  });
+
+  test('waits for his position, and another one changes nothing', async () => {
+    for (let looks = 0; looks < 5; looks += 1) look.mockReturnValueOnce(null);
+    look.mockReturnValue(fixAt(44));
+    await Promise.all([actions.handleCheckIn(), actions.handleCheckIn()]);
+    expect([checkIn.mock.calls, titles()]).toEqual([[['casa', 'Casa']], ['Check-in reușit!']]);
+  });
+
+  test('is forgotten where the phone has recorded him meanwhile', async () => {
+    const pressed = actions.handleCheckIn();
+    facts = { ...facts, isCheckedIn: true };
+    await pressed;
+    expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
+  });
+
+  test.each<[string, Partial<ActionFacts>]>([
+    ['when none came', {}],
+    ['also while another tab is in front, where nothing is known of him', { isFocused: false, isHistoryReady: false }],
+  ])('lets him name his site %s', async (_, meanwhile) => {
+    const pressed = actions.handleCheckIn();
+    facts = { ...facts, ...meanwhile };
+    await pressed;
+    expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);
+  });
+
+  test.each<[string, Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([
+    ['has refused his location', { isLookedFor: false }, {}, []],
+    ['may not record himself', {}, { canSelfClock: false }, ['Pontaj blocat']],
+  ])('is answered at once to whoever %s', async (_, change, rules, told) => {
+    [facts, config] = [{ ...facts, ...change }, rules];
+    await actions.handleCheckIn();
+    expect([jest.mocked(clock.setTimeout).mock.calls.length, titles()]).toEqual([0, told]);
+  });
 });
 
 describe('without a position', () => {

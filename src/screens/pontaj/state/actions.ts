@@ -49,6 +49,10 @@ export interface ActionFacts {
   hasFinished: boolean;
   /** The phone checks him in without his hand, as things stand. */
   recordsAlone: boolean;
+  /** He lets the phone see where he is. */
+  isLookedFor: boolean;
+  /** Behind another tab nothing of him is followed. */
+  isFocused: boolean;
   isHistoryReady: boolean;
   isReadOnly: boolean;
   candidates: readonly ProjectRecord[];
@@ -73,7 +77,7 @@ export interface ActionState {
 }
 
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
-const LOOKS_AFTER_RETURN = 20;
+const MOST_LOOKS = 20;
 const LOOKS_EVERY_MS = 500;
 
 /** So long he waits to read whether his chief has it. */
@@ -134,7 +138,7 @@ export class PontajActions {
     const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
     if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
     await this.checkingIn(
-      () => (facts.hasFinished ? this.returnToWork(facts) : this.checkInAtPosition(facts)),
+      () => (facts.hasFinished ? this.returnToWork(facts) : this.startWork()),
       () =>
         tellFailure(
           'Eroare pontaj',
@@ -144,8 +148,10 @@ export class PontajActions {
   };
 
   readonly handleManualNoGpsRescue = (): void => {
-    const decision = getManualRescueDecision(this.readFacts());
-    if (decision.allowed) this.store.setState({ isPickerOpen: true });
+    const facts = this.readFacts();
+    const decision = getManualRescueDecision(facts);
+    // Whoever has left the page meanwhile finds the form there, and is refused by what he picks.
+    if (decision.allowed || !facts.isFocused) this.store.setState({ isPickerOpen: true });
     else void this.explainHold(decision.reason);
   };
 
@@ -238,11 +244,24 @@ export class PontajActions {
     else tellFailure('Eroare', refusal);
   }
 
+  private async startWork(): Promise<void> {
+    if (resolveManualSelfCheckPolicy(pontajModeService.getConfig()).canSelfClock) await this.waitUntilSeen();
+    const facts = this.readFacts();
+    if (!facts.isCheckedIn) await this.checkInAtPosition(facts);
+  }
+
+  private async waitUntilSeen(): Promise<void> {
+    const isAwaited = () => {
+      const { isLookedFor, isCheckedIn, readFix } = this.readFacts();
+      return isLookedFor && !isCheckedIn && readFix() === null;
+    };
+    for (let looks = 0; isAwaited() && looks < MOST_LOOKS; looks += 1) await sleep(LOOKS_EVERY_MS);
+  }
+
   /** The phone looks again, and records him as before. Once it sees him on a site he need not wait for it. */
   private async returnToWork({ owner }: ActionFacts): Promise<void> {
     await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
-    const isSeen = () => this.readFacts().readFix() !== null || this.readFacts().isCheckedIn;
-    for (let looks = 0; !isSeen() && looks < LOOKS_AFTER_RETURN; looks += 1) await sleep(LOOKS_EVERY_MS);
+    await this.waitUntilSeen();
     if (!this.isOwnerSignedIn()) return;
     const facts = this.readFacts();
     const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());

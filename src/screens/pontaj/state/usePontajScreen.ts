@@ -98,6 +98,8 @@ export function usePontajScreen() {
     runningSince: truth.runningSince,
     hasFinished: view.hasFinished,
     recordsAlone: view.status.startsAlone || view.isBackedUp,
+    isLookedFor: view.placeholderKind === 'searching',
+    isFocused,
     isHistoryReady,
     isReadOnly,
     candidates,
@@ -110,6 +112,9 @@ export function usePontajScreen() {
   const acting = useStore(actions.store);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a position does not outlive the hours in which it was shown
   useEffect(actions.forgetLastFix, [native.scopeKey]);
+  useEffect(() => {
+    if (isCheckedIn) actions.closePicker();
+  }, [actions, isCheckedIn]);
 
   // Status and position are read apart: when the one changes, the other does not wait for its next reading.
   const { pendingCheckIn, pendingCheckOut } = view.status;
@@ -149,7 +154,6 @@ export function usePontajScreen() {
     isInReview: truth.isInReview,
     isRecovering,
     isMoving: isFocused && !reducedMotion,
-    isFocused,
     canSelfClock: resolveManualSelfCheckPolicy(config).canSelfClock,
     isRescueAllowed,
     rescueLabel: isRescueAllowed ? 'Pontează manual' : 'Cere ajutor pentru pontaj',
