@@ -54,6 +54,7 @@ export function AttendanceDutyControls({
               label={DUTY_TEXTS.confirm}
               onPress={confirm}
               testID="attendance-continue-work"
+              variant="outline"
             />
           )}
           <Button
@@ -61,7 +62,8 @@ export function AttendanceDutyControls({
             label={DUTY_TEXTS.finish}
             onPress={onFinish}
             testID="attendance-finish-work"
-            variant="outline"
+            // Whoever presses the green one and goes home must not have hours until the evening.
+            variant={offersToGoOn ? 'primary' : 'outline'}
           />
         </View>
       )}
