@@ -3,7 +3,11 @@ import type { DetailMessage } from '@/components/fieldWork/pieces';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { type RefusalReason, refusalReason } from '@/services/foundation/refusalReason';
+import { sleep } from '@/utils/timeLimit';
 import { useOneAtATime } from '../useOneAtATime';
+
+/** Longer than a second press comes after the first. */
+const CLOSED_MS = 1000;
 
 interface DecidedList {
   /** Whether the row still waits for a decision, as the list was read last. */
@@ -41,9 +45,11 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
           const text = (reason && refusals[reason]) ?? refusals.otherwise;
           setMessage({ kind: 'error', ...(wasUnheard(error) ? { text: NOT_CONFIRMED, unheardId: id } : { text }) });
         }
-        setBusyId(null);
         // Not awaited: on a silent network the next press would be lost meanwhile.
         void refresh();
+        // The next row comes to lie under the finger of whoever presses twice, to be sure.
+        await sleep(CLOSED_MS);
+        setBusyId(null);
       }),
   };
 }
