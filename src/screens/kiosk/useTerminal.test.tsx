@@ -40,6 +40,27 @@ test('a name that was left standing takes no colleague’s PIN, which may be the
   expect(authenticate).not.toHaveBeenCalled();
 });
 
+test('a wrong PIN that is typed again is refused again, without being counted, and the right one counts', async () => {
+  const authenticate = jest.spyOn(kioskService, 'authenticateWithPin').mockClear();
+  authenticate.mockResolvedValue({ success: false, error: 'PIN invalid' });
+  const view = { status: kioskService.getStatus(), workers: [{ ...ION, pinLength: 4 }] } as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  const type = async (digits: string) => {
+    for (const digit of digits) act(() => result.current.pressKey(digit as '1'));
+    await pass(1000);
+  };
+  act(() => result.current.choose(ION));
+  for (let turn = 0; turn < 2; turn += 1) {
+    await type('1234');
+    expect(result.current).toMatchObject({ entry: '', result: { success: false, error: 'PIN invalid' } });
+    await pass(3000);
+  }
+  expect(authenticate).toHaveBeenCalledTimes(1);
+  authenticate.mockResolvedValue({ success: true });
+  await type('4321');
+  expect(result.current.result).toEqual({ success: true });
+});
+
 test('whoever is present types his PIN to leave, though the office has taken him off the list', async () => {
   const watchQuery = jest.spyOn(convex, 'watchQuery');
   watchQuery.mockReturnValue({ localQueryResult: () => [] as never, onUpdate: () => () => undefined });

@@ -125,7 +125,11 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   }
 
   async function submit(workerId: string, pin: string) {
-    if (live.isProcessing || pin === live.lastSubmitted) return;
+    if (live.isProcessing) return;
+    if (pin === live.lastSubmitted) {
+      setResult(failure(KIOSK_ERRORS.wrongPin));
+      return enter('');
+    }
     const isLeaving = worker?.isLeavingKiosk;
     const { success, error } = await authenticate(
       () => (isLeaving ? kioskService.confirmPin(workerId, pin) : kioskService.authenticateWithPin(workerId, pin)),
