@@ -1,5 +1,5 @@
 import { screen } from '@testing-library/react-native';
-import { StyleSheet } from 'react-native';
+import { StyleSheet, type ViewStyle } from 'react-native';
 import { GN_ACCENTS } from '@/theme/ink';
 import { showSignedIn } from '../testing';
 import { AttendanceDutyControls } from './AttendanceDutyControls';
@@ -16,7 +16,7 @@ test.each<[string, Partial<AttendanceDutyPrompt>, string[]]>([
 ])('the green button of a worker %s is %j', async (_, prompt, green) => {
   mockPrompt = prompt;
   await showSignedIn(<AttendanceDutyControls active onFinish={jest.fn()} state="ready" />);
-  const isGreen = (style: object) => StyleSheet.flatten(style).backgroundColor === GN_ACCENTS.lime;
+  const isGreen = (style: ViewStyle) => StyleSheet.flatten(style).backgroundColor === GN_ACCENTS.lime;
   const buttons = screen.getAllByRole('button').filter(({ props }) => isGreen(props.style));
   expect(buttons.map(({ props }) => props.accessibilityLabel)).toEqual(green);
 });
