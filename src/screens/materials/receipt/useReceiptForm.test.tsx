@@ -71,3 +71,22 @@ test('a form that is opened again while its confirmation is on its way closes wi
   await act(async () => answer({ receipt: { receiptStatus: 'success' }, result: { success: true } }));
   await waitFor(() => expect(form.current).toMatchObject({ request: null, confirmingId: null }));
 });
+
+test('what was counted is not kept for a form that was closed before the office had it', async () => {
+  let answer!: (counted: object) => void;
+  const answered = new Promise<object>((resolve) => {
+    answer = resolve;
+  });
+  const confirm = jest.spyOn(singleCalls, 'mutation').mockReturnValueOnce(answered);
+  const { result: form } = renderHook(() => useReceiptForm(() => undefined));
+  await act(() => form.current.openReceipt(delivered(12)));
+  act(() => form.current.type('i', '11'));
+  act(() => void form.current.confirmDelivered());
+  await waitFor(() => expect(confirm).toHaveBeenCalled());
+  act(() => form.current.close());
+  await act(async () => answer({ receipt: { receiptStatus: 'success' }, result: { success: true } }));
+  await waitFor(() => expect(form.current.confirmingId).toBeNull());
+  await act(() => form.current.openReceipt(delivered(12)));
+  await act(async () => undefined);
+  expect(form.current.entered).toEqual({ i: '12' });
+});

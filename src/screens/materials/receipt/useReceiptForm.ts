@@ -71,7 +71,7 @@ export function useReceiptForm(onChange: () => void) {
       const outcome = await confirmReceipt({ session, request }, entered, () => isShown() && setPending(true));
       const { companyId, workerId } = session;
       if (outcome === 'counted') {
-        EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(request) }).set(undefined);
+        EnteredDraft.of({ companyId, workerId, form: FORM, subject: subjectOf(request) }).clear();
         setCounted(request);
       }
       if (isShown()) {
