@@ -58,6 +58,8 @@ export function useEnteredForm<Form extends object>(
       enter(entered, { ...shown, ...change }, { ...(value ?? tapped), ...change });
     },
     makeTodays: (change: Partial<Form> = {}) => enter({ opening }, { ...shown, ...change }),
+    /** Words that the phone has yet to read stay. */
+    untap: () => draft.enter({}),
     /** It was sent. */
     clear(): void {
       startAnew();

@@ -3,6 +3,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { keyValue } from '#platform/keyValue';
 import { alertService } from '@/services/feedback/alertService';
 import { singleCalls } from '@/services/foundation/callNow';
+import { enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { pendingSubmissionsService as queue } from '@/services/submissions';
 import { useAuthStore } from '@/store/authStore';
@@ -94,6 +95,16 @@ test('what the phone has yet to read is there again when the form was closed mea
   await screen.findByDisplayValue(MESSAGE, {}, PATIENCE);
   await press('Închide');
   await act(async () => alertService.current()!.answer(1));
+});
+
+test('a form that is closed without a word begins anew: it would be about the day that was tapped there', async () => {
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
+  await press('Ieri');
+  const kept = () => enteredDrafts.load({ ...BOGDAN, form: 'dispute', subject: ' ' });
+  expect(await kept()).toHaveProperty('tapped.day');
+  await press('Închide');
+  expect(onClose).toHaveBeenCalledTimes(1);
+  expect(await kept()).toEqual({});
 });
 
 test('what was typed is there when the application was ended, also the next day, stays under a renewed token, and is never shown to the next worker', async () => {

@@ -200,8 +200,9 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     dismiss(): void {
       if (isBusy) return;
       const isUnsent = step !== 'success' && hasEnteredSomething(fields);
-      if (isUnsent) void askToGiveUp(isCurrent, close);
-      else onClose();
+      if (isUnsent) return void askToGiveUp(isCurrent, close);
+      entered.untap();
+      onClose();
     },
   };
 }
