@@ -13,6 +13,17 @@ async function isInView(text: string): Promise<boolean> {
   const box = await phone.page.getByText(text, { exact: true }).locator('visible=true').first().boundingBox();
   return box !== null && box.y >= 0 && box.y + box.height <= phone.page.viewportSize()!.height;
 }
+/** Whoever taps a button once more, to be sure, may do so in the moment in which it becomes another. */
+const tapAsItBecomes = (name: string) =>
+  phone.page.evaluate((label) => {
+    new MutationObserver((_, watch) => {
+      const next = document.querySelector(`[role=button][aria-label="${label}"]`);
+      if (!next) return;
+      watch.disconnect();
+      const { left, top, width, height } = next.getBoundingClientRect();
+      (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
+    }).observe(document, { childList: true, subtree: true, attributes: true });
+  }, name);
 const atOffice = (taskId: string) => phone.office.listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
 
 beforeAll(async () => {
@@ -112,8 +123,11 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   await phone.handTo(ion);
   await open('/teren');
   await press(/^Șapă la subsol/);
+  await tapAsItBecomes('Încep lucrul');
   await press('Accept lucrarea');
   await button('Încep lucrul').waitFor();
+  await phone.rest();
+  expect(await button('Încep lucrul').isVisible()).toBe(true);
   phone.control.network.disconnect();
   await press('Încep lucrul');
   await sees('Acțiune salvată pe telefon');

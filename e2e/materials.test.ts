@@ -53,6 +53,13 @@ test('what a worker asked for is in the stock once, though the phone dies before
   const request = () => ofIon(materials().requests)[0]!;
   await until(() => expect(request()).toMatchObject({ status: 'pending', items: [{ quantityMilli: 20_000 }] }));
   await sees('Trimisă, așteaptă aprobarea');
+  // The second tap falls on the question, and answers nothing.
+  await button(/^Retrage cererea/)
+    .first()
+    .dblclick();
+  await button(/^Sigur retrag cererea/).waitFor();
+  await phone.rest();
+  expect(request().status).toBe('pending');
   const [{ _id: requestId }, before] = [request(), stock()];
 
   await phone.handTo(vasile);

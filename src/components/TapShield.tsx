@@ -19,7 +19,7 @@ function raise(): void {
 /**
  * Whoever taps a button twice, to be sure, means that button. Where a window opens or closes on the first tap, this
  * catches the second, which would press whatever has come under the finger. It is the last thing in each window, and
- * on the page below them.
+ * on the page below them; and it comes with a button that takes another one's place.
  */
 export function TapShield() {
   const { isUp } = useShield();

@@ -8,6 +8,7 @@ import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoSt
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
+import { TapShield } from '@/components/TapShield';
 import { TextField } from '@/components/TextField';
 import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
@@ -80,6 +81,7 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
           size="lg"
         />
       )}
+      {step && <TapShield key={step.eventType} />}
       {isAtWork && <NotePanel actions={actions} isBusy={isBusy} />}
       <LucrareMaterialsBlock taskId={taskId} refreshKey={blockCause} />
       {isOpen && !!projectId && (

@@ -4,6 +4,7 @@ import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
+import { TapShield } from '@/components/TapShield';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
@@ -80,6 +81,7 @@ function MyRequestCard({ row, requests }: { row: MyRequestRow; requests: MyReque
           onPress={() => requests.withdraw(row)}
         />
       )}
+      {isConfirming && <TapShield />}
     </View>
   );
 }
