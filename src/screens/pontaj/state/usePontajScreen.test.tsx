@@ -45,6 +45,17 @@ test('whoever came by the kiosk ends his visit on the phone, also where it was s
   unmount();
 });
 
+test('the form for an arrival closes once he is seen to have come otherwise', async () => {
+  await comeByKiosk();
+  const { result, unmount } = renderHook(usePontajScreen);
+  expect(result.current.isCheckedIn).toBe(false);
+  act(() => result.current.actions.store.setState({ isPickerOpen: true }));
+  expect(result.current.isPickerOpen).toBe(true);
+  await waitFor(() => expect(result.current.isCheckedIn).toBe(true));
+  expect(result.current.isPickerOpen).toBe(false);
+  unmount();
+});
+
 test('who waits at work for the copy of his old phone learns that this one cannot end his shift, until he is refused it', async () => {
   const key = `${RESTORE_INTENT_PREFIX}${JSON.stringify([WORKER.companyId, WORKER.workerId, 'install'])}`;
   await writeSchemaMeta((await openOfflineV2Database())!, key, '{}');
