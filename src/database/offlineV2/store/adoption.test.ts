@@ -56,6 +56,7 @@ test('a remembered visit that the ledger has only fills what is missing there', 
   await expect(store.adoptAuthoritativeLocalSession(remembered)).rejects.toThrow('offline_v2_adopt_visit_not_active');
 });
 
+const NOT_WATCHED = { ...OWNER, recordsByHand: false };
 const ON_SERVER: ServerCheckInMirrorCommand = { ...REMEMBERED, serverEntryId: 'k57a|b' };
 
 const copyOfficial = (database: SqliteConnection, entry: object) =>
@@ -86,10 +87,10 @@ test('a visit that the kiosk has left to the office does not go on here, on a cl
   await prepareOfficialAttendanceTables(database);
   for (const unfit of [{ operationalState: 'active' }, { operationalState: 'closed', checkOut: NINE + HOUR }]) {
     await copyOfficial(database, unfit);
-    expect(await store.endMirroredVisits(OWNER)).toBe(0);
+    expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
   }
   await copyOfficial(database, { operationalState: 'interrupted', interruptedAt: NINE + 16 * HOUR, hoursWorked: 0 });
-  expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBe('others');
   expect(await entries()).toMatchObject([
     { operational_state: 'interrupted', check_out_ts: null, interrupted_at: NINE + 14 * HOUR },
   ]);
@@ -123,8 +124,8 @@ test.each<[string, number, object, boolean]>([
       [OWNER.companyId, OWNER.workerId],
     );
     await copyOfficial(database, { ...told, checkOut: NINE + 8 * HOUR, hoursWorked: 9 });
-    expect(await store.endMirroredVisits({ ...OWNER, until: NINE + 8 * HOUR - 1 })).toBe(0);
-    expect(await store.endMirroredVisits({ ...OWNER, until: NINE + 8 * HOUR })).toBe(1);
+    expect(await store.endVisitAsOfficial({ ...OWNER, until: NINE + 8 * HOUR - 1 })).toBeNull();
+    expect(await store.endVisitAsOfficial({ ...OWNER, until: NINE + 8 * HOUR })).toBe('others');
     const ends = { check_in_ts: NINE - behindMs, check_out_ts: NINE + 8 * HOUR - behindMs, hours_worked: 9 };
     expect(await entries()).toMatchObject([ends]);
   },
@@ -141,11 +142,11 @@ test('a visit that the office takes back does not go on here, unless this phone 
       [entryId, JSON.stringify({ reason })],
     );
   await store.mirrorServerCheckIn(ON_SERVER);
-  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
   await withdraw(ON_SERVER.serverEntryId, 'outside_recent_scope');
-  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
   await withdraw(ON_SERVER.serverEntryId);
-  expect(await store.endMirroredVisits(OWNER)).toBe(1);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBe('others');
   // An answer of before comes late.
   await expect(store.mirrorServerCheckIn(ON_SERVER)).rejects.toThrow('visit_not_active');
   expect(await entries()).toEqual([]);
@@ -154,7 +155,7 @@ test('a visit that the office takes back does not go on here, unless this phone 
   await store.commitCheckIn(checkIn('in'));
   await store.mirrorServerCheckIn({ ...ON_SERVER, serverEntryId: 'own' });
   await withdraw('own');
-  expect(await store.endMirroredVisits(OWNER)).toBe(0);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
   expect(await entries()).toHaveLength(1);
 });
 
@@ -181,14 +182,14 @@ test.each([
           (scope_key, entry_id, revision, fingerprint, kind, body_json, updated_at) VALUES ('', ?, 1, '', 'row', ?, ?)`,
       [ON_SERVER.serverEntryId, JSON.stringify(body), time.now],
     );
-    return store.endForgottenVisits(OWNER);
+    return store.endVisitAsOfficial(NOT_WATCHED);
   };
   time.now = leftAt + 3 * HOUR;
   // He may still have been there, and will leave by himself.
-  expect(await officeEndsItAt(leftAt)).toBe(0);
+  expect(await officeEndsItAt(leftAt)).toBeNull();
   // When this phone heard of it says nothing: it may have been offline.
-  expect(await officeEndsItAt(undefined)).toBe(0);
-  expect(await officeEndsItAt(time.now)).toBe(1);
+  expect(await officeEndsItAt(undefined)).toBeNull();
+  expect(await officeEndsItAt(time.now)).toBe('office');
   expect(await entries()).toMatchObject([
     { operational_state: 'closed', check_out_ts: leftAt - correctedMs, hours_worked: 8 },
   ]);
@@ -201,13 +202,31 @@ test('a visit that this phone began ends once its worker leaves by the kiosk, no
   await prepareOfficialAttendanceTables(database);
   const closed = { operationalState: 'closed', checkOut: NINE + 3 * HOUR, hoursWorked: 3 };
   await copyOfficial(database, { ...closed, approvedAt: NINE + 3 * HOUR });
-  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(0);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
   await copyOfficial(database, { ...closed, checkOutOperationId: 'by_the_kiosk' });
-  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(1);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBe('worker');
   expect(await entries()).toMatchObject([
     { operational_state: 'closed', check_out_ts: NINE + 3 * HOUR, hours_worked: 3, status: 'synced' },
   ]);
   expect(await journalStages()).toEqual(['local_checkin_commit', 'server_checkout_mirrored_local']);
+});
+
+test.each([
+  ['the core watches its worker', 'SELECT 1', { until: NINE + 9 * HOUR }],
+  ['its end here is under way', "UPDATE outbox_v2 SET event_type = 'checkout_update'", { recordsByHand: true }],
+  [
+    'the server has yet to take its arrival',
+    "UPDATE time_entries_v2 SET sync_state = 'pending'",
+    { recordsByHand: true },
+  ],
+])('a visit that this phone began does not end by the kiosk while %s', async (_, change, watch) => {
+  const { store, database } = await openTestStore();
+  await store.commitCheckIn(checkIn('in'));
+  await store.mirrorServerCheckIn(ON_SERVER);
+  await prepareOfficialAttendanceTables(database);
+  await copyOfficial(database, { checkOut: NINE + 3 * HOUR, hoursWorked: 3, checkOutOperationId: 'by_the_kiosk' });
+  await database.exec(change);
+  expect(await store.endVisitAsOfficial({ ...OWNER, ...watch })).toBeNull();
 });
 
 test('a visit that this phone began is left to the office once its worker, who records by hand, has come elsewhere by the kiosk', async () => {
@@ -216,9 +235,8 @@ test('a visit that this phone began is left to the office once its worker, who r
   await store.mirrorServerCheckIn(ON_SERVER);
   await prepareOfficialAttendanceTables(database);
   await copyOfficial(database, { operationalState: 'interrupted', interruptedAt: NINE + 4 * HOUR });
-  expect(await store.endForgottenVisits(OWNER)).toBe(0);
-  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: false })).toBe(0);
-  expect(await store.endVisitsLeftElsewhere({ ...OWNER, recordsByHand: true })).toBe(1);
+  expect(await store.endVisitAsOfficial(NOT_WATCHED)).toBeNull();
+  expect(await store.endVisitAsOfficial({ ...OWNER, recordsByHand: true })).toBe('worker');
   const left = { interrupted_at: NINE + 4 * HOUR, interruption_reason: 'left_to_office' };
   expect(await entries()).toMatchObject([{ operational_state: 'interrupted', ...left }]);
 });

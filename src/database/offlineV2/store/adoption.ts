@@ -219,88 +219,114 @@ export async function mirrorServerCheckIn(
   return { sessionId, entryId, created: true };
 }
 
-/**
- * Ends the visits of which this phone knows only from the server, as the copy of the official entries has them ended: at
- * a kiosk, by the office, on another phone. Nothing that this phone records would. Answers how many; with `until` only
- * those that had ended by that time of the office's.
- */
-export async function endMirroredVisits(
-  context: StoreContext,
-  { until = null, ...worker }: Worker & { until?: number | null },
-): Promise<number> {
-  const condition = `${IS_OF_SERVER} AND endedAt <= ifnull(?, endedAt)`;
-  const withdrawn = await forgetWithdrawnVisits(context, worker);
-  return withdrawn + (await endAsOfficial(context, worker, condition, [until]));
-}
-
-/** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
-const AFTERWARDS_MS = 3_600_000;
-
-/**
- * Ends the visits that this phone has recorded, and that their worker forgot to end, as the office has ended them. Only
- * for a worker who ends his visits by hand. Answers how many.
- */
-export function endForgottenVisits(context: StoreContext, worker: Worker): Promise<number> {
-  return endOwnAsOfficial(
-    context,
-    worker,
-    `endedAt <= ? AND ${endToldAt('o')} - json_extract(o.body_json, '$.checkOut') >= ?`,
-    [officeTime.at(context.now()), AFTERWARDS_MS],
-  );
-}
-
-/**
- * Ends the visits that this phone has recorded, and that their worker has left by a kiosk or another phone: he has said so
- * himself, and need not say it again. Whoever records by hand and has come elsewhere so has left, too, though nobody knows
- * when: of anybody else the core knows better. Only for a worker whom it does not watch just then. Answers how many.
- */
-export function endVisitsLeftElsewhere(
-  context: StoreContext,
-  { recordsByHand, ...worker }: Worker & { recordsByHand: boolean },
-): Promise<number> {
-  // What the office ends names no operation.
-  const hasToldElsewhere = "o.body_json ->> 'checkOutOperationId' IS NOT NULL";
-  return endOwnAsOfficial(context, worker, `(${hasToldElsewhere} OR isLeftToOffice AND ?)`, [Number(recordsByHand)]);
-}
-
-function endOwnAsOfficial(
-  context: StoreContext,
-  worker: Worker,
-  condition: string,
-  values: number[] = [],
-): Promise<number> {
-  const isOpenHere = `NOT EXISTS (
-    SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create')`;
-  return endAsOfficial(context, worker, `${isOpenHere} AND ${condition}`, values);
-}
-
 interface Worker {
   companyId: string;
   workerId: string;
 }
 
-/** What the office has taken back, or put another entry in the place of, does not go on here either. */
-async function forgetWithdrawnVisits(context: StoreContext, worker: Worker): Promise<number> {
+/**
+ * The core itself ends what it has begun for a worker whom it watches: with `until` only a visit that others had begun ends
+ * here, if it had ended by that time of the office's. Without it he must not be watched just then.
+ */
+type Watch = { until: number; recordsByHand?: never } | { until?: never; recordsByHand: boolean };
+
+/** By whose word a visit is over: of the others who had begun it, of its worker, who has left elsewhere, or of the office. */
+export type EndedBy = 'others' | 'worker' | 'office';
+
+/** Ends the worker's open visit as the copy of the official entries has it. Answers null where it goes on. */
+export async function endVisitAsOfficial(
+  context: StoreContext,
+  { companyId, workerId, ...watch }: Worker & Watch,
+): Promise<EndedBy | null> {
   const database = await context.getDb();
-  if (!(await hasOpenVisit(database, worker))) return 0;
   await prepareOfficialAttendanceTables(database);
-  const findWithdrawn = () =>
-    database.all<JournalledVisit>(
-      `SELECT ${JOURNALLED_VISIT}
-        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
-        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND ${isTakenBack('o')} AND ${IS_OF_SERVER}`,
-      [worker.companyId, worker.workerId],
-    );
-  if ((await runQueuedRead(database, findWithdrawn)).length === 0) return 0;
-  return runAtomicTransaction(database, 'offline_v2_forget_withdrawn_visits', async () => {
-    // The worker may have ended one meanwhile.
-    const withdrawn = await findWithdrawn();
-    for (const visit of withdrawn) {
+  const findEnded = async () => {
+    const visit = await readOfficialState(database, { companyId, workerId });
+    const endedBy = visit && whoEnded(visit, watch, officeTime.at(context.now()));
+    return endedBy && { ...visit, endedBy };
+  };
+  if (!(await runQueuedRead(database, findEnded))) return null;
+  return runAtomicTransaction(database, 'offline_v2_end_visit_as_official', async () => {
+    // The worker may have ended it meanwhile.
+    const visit = await findEnded();
+    if (!visit) return null;
+    const { endedBy, hours, entryId, sessionId } = visit;
+    const now = context.now();
+    const endTs = Math.max(visit.checkInTs, byClock(visit.endedAt ?? 0, visit.clockOffsetMs));
+    if (visit.isTakenBack) {
       await removeVisit(database, visit);
       await journalOfficial(database, visit, 'server_withdrawal_mirrored_local');
+    } else if (visit.isLeftToOffice) {
+      // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
+      // interruption has no operation.
+      await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now, null, 'left_to_office');
+    } else {
+      await database.run(
+        `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed', status = 'synced',
+            local_revision = local_revision + 1, updated_at = ? WHERE entry_id = ?`,
+        [endTs, hours, now, entryId],
+      );
+      await database.run(
+        `UPDATE sessions SET check_out_ts = ?, status = 'closed_local', updated_at = ? WHERE session_id = ?`,
+        [endTs, now, sessionId],
+      );
+      await journalOfficial(database, visit, 'server_checkout_mirrored_local');
     }
-    return withdrawn.length;
+    return endedBy;
   });
+}
+
+/** The office tells afterwards when somebody left. What it ends at the moment may still go on, and end here. */
+const AFTERWARDS_MS = 3_600_000;
+
+function whoEnded(visit: OfficialState, { until, recordsByHand }: Watch, officeNow: number): EndedBy | null {
+  const { isOfOthers, isLeftToOffice, endedAt, hours, toldAt } = visit;
+  if (visit.isTakenBack) return isOfOthers ? 'others' : null;
+  if (!visit.isSynced || endedAt === null || !(isLeftToOffice || (hours ?? -1) >= 0)) return null;
+  // Nothing that this phone records would end it.
+  if (isOfOthers) return endedAt <= (until ?? endedAt) ? 'others' : null;
+  if (until !== undefined || visit.isEndedHere) return null;
+  // He has said so at a kiosk or on another phone, and need not say it again. What the office ends names no operation.
+  if (visit.checkOutOperationId !== null) return 'worker';
+  // He has come elsewhere, and so has left, though nobody knows when: of anybody else the core knows better.
+  if (isLeftToOffice) return recordsByHand ? 'worker' : null;
+  // He forgot to end it.
+  return endedAt <= officeNow && (toldAt ?? 0) - endedAt >= AFTERWARDS_MS ? 'office' : null;
+}
+
+interface OfficialState extends JournalledVisit {
+  checkInTs: number;
+  clockOffsetMs: number | null;
+  isSynced: number;
+  isOfOthers: number;
+  /** This phone has told more of it than the arrival. */
+  isEndedHere: number;
+  isTakenBack: number;
+  endedAt: number | null;
+  /** Nobody knows when he left: only since when he had. */
+  isLeftToOffice: number;
+  hours: number | null;
+  checkOutOperationId: string | null;
+  toldAt: number | null;
+}
+
+/** What the office has of the worker's open visit. */
+function readOfficialState(database: SqliteConnection, { companyId, workerId }: Worker): Promise<OfficialState | null> {
+  return database.first(
+    // The open visit first: each copied entry would have to be taken apart otherwise.
+    `SELECT ${JOURNALLED_VISIT}, e.check_in_ts AS checkInTs, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
+        e.sync_state = 'synced' AS isSynced, ${IS_OF_SERVER} AS isOfOthers, EXISTS (
+          SELECT 1 FROM outbox_v2 own WHERE own.entry_id = e.entry_id AND own.event_type <> 'checkin_create'
+        ) AS isEndedHere,
+        ${isTakenBack('o')} AS isTakenBack, o.body_json ->> 'checkOut' IS NULL AS isLeftToOffice,
+        ifnull(o.body_json ->> 'checkOut',
+          iif(o.body_json ->> 'operationalState' = 'interrupted', o.body_json ->> 'interruptedAt', NULL)) AS endedAt,
+        o.body_json ->> 'hoursWorked' AS hours, o.body_json ->> 'checkOutOperationId' AS checkOutOperationId,
+        ${endToldAt('o')} AS toldAt
+      FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
+      WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY}`,
+    [companyId, workerId],
+  );
 }
 
 async function isWithdrawn(database: SqliteConnection, serverEntryId: string): Promise<boolean> {
@@ -311,71 +337,6 @@ async function isWithdrawn(database: SqliteConnection, serverEntryId: string): P
     ]),
   );
   return found !== null;
-}
-
-async function hasOpenVisit(database: SqliteConnection, { companyId, workerId }: Worker): Promise<boolean> {
-  const open = await runQueuedRead(database, () =>
-    database.first(`SELECT 1 FROM time_entries_v2 e WHERE company_id = ? AND worker_id = ? AND ${OPEN_ENTRY}`, [
-      companyId,
-      workerId,
-    ]),
-  );
-  return open !== null;
-}
-
-async function endAsOfficial(
-  context: StoreContext,
-  { companyId, workerId }: Worker,
-  condition: string,
-  values: (number | null)[],
-): Promise<number> {
-  const database = await context.getDb();
-  if (!(await hasOpenVisit(database, { companyId, workerId }))) return 0;
-  await prepareOfficialAttendanceTables(database);
-  return runAtomicTransaction(database, 'offline_v2_end_mirrored_visits', async () => {
-    const ended = await database.all<
-      JournalledVisit & {
-        checkInTs: number;
-        clockOffsetMs: number | null;
-        endedAt: number;
-        hours: number;
-        isLeftToOffice: number;
-      }
-    >(
-      // The few open visits first: each copied entry would have to be taken apart otherwise.
-      `SELECT ${JOURNALLED_VISIT}, json_extract(o.body_json, '$.hoursWorked') AS hours,
-          json_extract(o.body_json, '$.checkOut') IS NULL AS isLeftToOffice,
-          e.check_in_ts AS checkInTs, ${CLOCK_OFFSET_OR_COPIED} AS clockOffsetMs,
-          ifnull(json_extract(o.body_json, '$.checkOut'),
-            iif(json_extract(o.body_json, '$.operationalState') = 'interrupted',
-              json_extract(o.body_json, '$.interruptedAt'), NULL)) AS endedAt
-        FROM time_entries_v2 e CROSS JOIN official_attendance_mirror o ON o.entry_id = e.server_entry_id
-        WHERE e.company_id = ? AND e.worker_id = ? AND ${OPEN_ENTRY} AND e.sync_state = 'synced'
-          AND o.kind = 'row' AND endedAt IS NOT NULL AND (isLeftToOffice OR hours >= 0) AND ${condition}`,
-      [companyId, workerId, ...values],
-    );
-    const now = context.now();
-    for (const { checkInTs, clockOffsetMs, endedAt, hours, isLeftToOffice, ...visit } of ended) {
-      const endTs = Math.max(checkInTs, byClock(endedAt, clockOffsetMs));
-      if (isLeftToOffice) {
-        // Somebody else has left it to the office. It hears so again: a copy of the ledger is refused in which an
-        // interruption has no operation.
-        await interruptOpenEntry(database, { companyId, workerId, checkInTs: endTs }, now, null, 'left_to_office');
-        continue;
-      }
-      await database.run(
-        `UPDATE time_entries_v2 SET check_out_ts = ?, hours_worked = ?, operational_state = 'closed', status = 'synced',
-            local_revision = local_revision + 1, updated_at = ? WHERE entry_id = ?`,
-        [endTs, hours, now, visit.entryId],
-      );
-      await database.run(
-        `UPDATE sessions SET check_out_ts = ?, status = 'closed_local', updated_at = ? WHERE session_id = ?`,
-        [endTs, now, visit.sessionId],
-      );
-      await journalOfficial(database, visit, 'server_checkout_mirrored_local');
-    }
-    return ended.length;
-  });
 }
 
 /**

@@ -87,9 +87,7 @@ export class OfflineV2Store {
 
   readonly adoptAuthoritativeLocalSession = this.bind(adoption.adoptAuthoritativeLocalSession);
   readonly mirrorServerCheckIn = this.bind(adoption.mirrorServerCheckIn);
-  readonly endMirroredVisits = this.bind(adoption.endMirroredVisits);
-  readonly endForgottenVisits = this.bind(adoption.endForgottenVisits);
-  readonly endVisitsLeftElsewhere = this.bind(adoption.endVisitsLeftElsewhere);
+  readonly endVisitAsOfficial = this.bind(adoption.endVisitAsOfficial);
   readonly removeMirroredVisit = this.bind(adoption.removeMirroredVisit);
   readonly addClockOffset = this.bind(lostVisits.addClockOffset);
   readonly hasLostVisitOf = this.bind(lostVisits.hasLostVisitOf);

@@ -422,7 +422,7 @@ test.each<KnownBy>(['currentOffsetMs', ONLY_BY_CORE])(
     expect(await visitsInLedger()).toMatchObject([{ checkIn: atKiosk.checkIn, checkOut: null }]);
     await copyOfficialEntry(serverEntryId, { ...atKiosk, hoursWorked: 4 });
     phone.passUntil(CAME + 9 * HOUR);
-    await offlineV2Store.endMirroredVisits(WORKER);
+    await offlineV2Store.endVisitAsOfficial({ ...WORKER, recordsByHand: false });
     await createEngine().materializeAttendanceCoreOutboxToLocal();
     expect(await visitsInLedger()).toMatchObject([
       { ...atKiosk, state: 'closed' },

@@ -297,7 +297,7 @@ async function settleOtherVisit(
     return open?.entryId === known?.entryId && known?.checkOutTs === null ? null : open;
   };
   const other = await find();
-  return other && (await store.endMirroredVisits({ companyId, workerId, until: arrivedAt })) ? await find() : other;
+  return other && (await store.endVisitAsOfficial({ companyId, workerId, until: arrivedAt })) ? await find() : other;
 }
 
 async function isForgottenElsewhere(

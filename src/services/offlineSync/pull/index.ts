@@ -135,9 +135,7 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
   const projection = await attendanceCoreModule.getUiProjection();
   const recordsByHand = (await knownTrackingConsent()) === false || isByHand(projection);
   if ((!recordsByHand && isWatching(projection)) || (await hasUnreadRows(workerId))) return;
-  const ended = (await engine.offlineV2Store?.endMirroredVisits({ companyId, workerId })) ?? 0;
-  const left = (await engine.offlineV2Store?.endVisitsLeftElsewhere({ companyId, workerId, recordsByHand })) ?? 0;
-  const forgotten = (await engine.offlineV2Store?.endForgottenVisits({ companyId, workerId })) ?? 0;
+  const endedBy = await engine.offlineV2Store?.endVisitAsOfficial({ companyId, workerId, recordsByHand });
   // Told to check in again he would leave by the kiosk, and a core that begins to watch would begin another visit. What the
   // server called open may also have ended since it was asked.
   const isOpen = present && isAttendanceOperationallyActive(present.checkOut, present.operationalState);
@@ -149,14 +147,14 @@ async function followVisits(engine: OfflineSyncService, present?: ServerTimeEntr
     !(await engine.offlineV2Store?.getOpenEntryForWorker(companyId, workerId)) &&
     // A new phone stays empty until he has had the chance to move his hours onto it.
     !!(await engine.offlineV2Store?.getLatestAttendanceHistoryEntry({ companyId, workerId }));
-  const hasEnded = ended + left + forgotten > 0;
-  const mayBeBack = left > 0 || (ended > 0 && (await wasCalledAway(engine, { companyId, workerId })));
+  const mayBeBack =
+    endedBy === 'worker' || (endedBy === 'others' && (await wasCalledAway(engine, { companyId, workerId })));
   const settled = isNews
     ? service?.reconcileWithServer(present)
-    : hasEnded && service?.refreshActiveSessionFromStorage();
+    : endedBy && service?.refreshActiveSessionFromStorage();
   const tell = () => {
     if (mayBeBack && !isThere) void notifyVisitLeftElsewhere({ companyId, workerId });
-    if (forgotten > 0 && !isThere) void notifyVisitEndedByOffice({ companyId, workerId });
+    if (endedBy === 'office' && !isThere) void notifyVisitEndedByOffice({ companyId, workerId });
   };
   // While the phone still has him checked in, what tells him to do so again is taken out of the tray as untrue.
   void Promise.resolve(settled).then(tell, tell);

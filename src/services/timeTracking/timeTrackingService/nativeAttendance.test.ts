@@ -418,7 +418,7 @@ test('a forgotten visit that the office has ended is over in the core too, and n
   const official = { checkIn: CAME, checkOut: CAME + 2 * HOUR, hoursWorked: 2, approvedAt: CAME + 5 * HOUR };
   await copyOfficialEntry('official', official);
   current.phone.pass(5 * HOUR);
-  expect(await offlineV2Store.endForgottenVisits(WORKER)).toBe(1);
+  expect(await offlineV2Store.endVisitAsOfficial({ ...WORKER, recordsByHand: true })).toBe('office');
   await service.refreshActiveSessionFromStorage();
   expect(service.isCheckedIn()).toBe(false);
   expect((await attendanceCoreModule.getUiProjection()).activeSession ?? null).toBeNull();
