@@ -2,6 +2,7 @@ import type { NotificationRequest } from '#platform/notifications';
 import { permissions } from '#platform/permissions';
 import { copy, mobileLanguageReady } from '@/i18n';
 import { getPublishedAttendancePolicy } from '@/services/attendanceMode/attendanceContinuationService';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { noticeData } from '@/services/notifications/post';
 import { holdAgainstFacts } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
@@ -27,18 +28,15 @@ const SHIFT_NOTICE_PREFIX = 'schedule_auto_';
 const CHECK_OUT_TYPE = `${SHIFT_NOTICE_PREFIX}checkout`;
 const DAYS_AHEAD = 14;
 
-/** Opening the application records nothing for a worker who has chosen to check in by hand. */
-const isByHand = () => useAuthStore.getState().trackingConsentAccepted === false;
-
 export function scheduleAutoCheckinCopy(time: string) {
-  const body = isByHand()
+  const body = checksInByHand()
     ? 'Programul tău a început ({{time}}). Deschide aplicația și pontează-te.'
     : 'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.';
   return { title: copy('Programul a început'), body: copy(body, { time }) };
 }
 
 export function scheduleAutoCheckoutCopy(time: string) {
-  const body = isByHand()
+  const body = checksInByHand()
     ? 'S-a terminat programul ({{time}}). Deschide aplicația și încheie tura.'
     : 'S-a terminat programul ({{time}}). Deschide aplicația ca să confirmăm depontarea.';
   return { title: copy('Programul s-a terminat'), body: copy(body, { time }) };
@@ -104,10 +102,14 @@ export function planNotices(schedule: AutomationSchedule, now: number): PlannedN
   );
 }
 
-/** The reminders of a duty's end tell it to whoever is at work and is located, as long as his hours are published. */
+/**
+ * The reminders of a duty's end tell it to whoever is at work and is located, as long as his hours are published, and to
+ * whoever has yet to choose.
+ */
 function isEndTold(): boolean {
   const policy = getPublishedAttendancePolicy();
-  return policy !== null && officeTime.now() < policy.validUntil && !isByHand();
+  const isRefused = useAuthStore.getState().trackingConsentAccepted === false;
+  return policy !== null && officeTime.now() < policy.validUntil && !isRefused;
 }
 
 /**

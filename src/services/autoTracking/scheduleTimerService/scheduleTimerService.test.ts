@@ -615,8 +615,11 @@ describe('reminders', () => {
     ]);
   });
 
-  test('ask who refuses to be located to begin until he has, and then to end', async () => {
-    useAuthStore.setState({ trackingConsentAccepted: false });
+  test.each([
+    ['refuses to be located', { trackingConsentAccepted: false }],
+    ['has yet to choose', { hasTrackingConsent: false }],
+  ])('ask who %s to begin until he has, and then to end', async (_name, choice) => {
+    useAuthStore.setState(choice);
     const asked = async () => {
       await service.configure(fixed('08:00', '16:00', [1]), tracking);
       return reminders().map(({ content }) => content.body.replace(/.*\. /, ''));
@@ -624,7 +627,7 @@ describe('reminders', () => {
     expect(await asked()).toEqual(['Deschide aplicația și pontează-te.']);
     visit = { since: Date.now(), begunBy: 'core' };
     expect(await asked()).toEqual(['Deschide aplicația și încheie tura.']);
-    useAuthStore.setState({ trackingConsentAccepted: null });
+    useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null });
   });
 
   test.each([

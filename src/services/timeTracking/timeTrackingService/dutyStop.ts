@@ -1,11 +1,10 @@
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/services/attendanceCore/module';
 import { createDutyStop } from '@/services/attendanceCore/sensingPrivacy';
-import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { type PontajConfig, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { forgetEarlyRinging, wasAskedTooEarly } from '@/services/notifications/attendanceDutyReminders/earlyRinging';
 import { mapNativeProjectionToActiveSession } from '@/services/sessionAuthority/sessionAuthorityResolver/sessions';
-import { useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { answerWithin } from '@/utils/timeLimit';
@@ -24,13 +23,11 @@ export async function stopExplicitDuty(
 ): Promise<void> {
   const visit = { ...service.activeSession, projectId };
   // Whom nobody checks in but himself ends his visit alone: back from lunch, he needs his position again.
-  const { trackingConsentAccepted } = useAuthStore.getState();
-  const isByHand = attempt(() => resolveAttendanceStart(pontajModeService.getConfig(), trackingConsentAccepted));
+  const isByHand = attempt(checksInByHand);
   // The core may still watch a visit that he began before the office left it to him, and would check him in again.
-  if (isByHand === 'by_hand')
-    await answerWithin(attendanceCoreModule.disableAuto(), SIDECAR_STOP_LIMIT_MS).catch(() => null);
+  if (isByHand) await answerWithin(attendanceCoreModule.disableAuto(), SIDECAR_STOP_LIMIT_MS).catch(() => null);
   const isAskedTooEarly = () => answerWithin(wasAskedTooEarly(), SIDECAR_STOP_LIMIT_MS).catch(() => false);
-  const endsVisitAlone = isByHand === 'by_hand' || (await isAskedTooEarly());
+  const endsVisitAlone = isByHand || (await isAskedTooEarly());
   const dutyStop = endsVisitAlone ? null : (attempt(() => createDutyStop(visit)) ?? null);
   const stored = dutyStop && putDutyStop(dutyStop);
   service.stopTrackingRuntime(service.activeSession);

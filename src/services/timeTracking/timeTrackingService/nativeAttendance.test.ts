@@ -22,6 +22,7 @@ import {
 } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService, replaceOfflineSyncPartners } from '@/services/offlineSync/offlineSyncService';
 import { stateRecoveryService } from '@/services/sessionAuthority/stateRecoveryService';
+import { useAuthStore } from '@/store/authStore';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { activityPlacementService } from '../activityPlacementService';
 import { TimeTrackingService } from '.';
@@ -567,6 +568,17 @@ test('whoever is signed out while he works is still seen to leave, whatever the 
   signOut();
   await service.reconcileWithServer(null);
   expect((await attendanceCoreModule.getUiProjection()).activeSession).toMatchObject({ checkInTs: CAME });
+});
+
+test('whoever has withdrawn his agreement in mid-visit ends only that: his phone records no other, and may place him', async () => {
+  await atWork();
+  useAuthStore.setState({ hasTrackingConsent: false, trackingConsentAccepted: null });
+  await service.checkOut();
+  useAuthStore.setState({ hasTrackingConsent: null });
+  expect(pontajModeService.getConfig().privacyDutyStop).toBeNull();
+  goTo(current.phone, SITE_A, CAME + 2 * HOUR);
+  await lookAtCore();
+  expect(await states()).toEqual([[SITE_A.id, 'closed']]);
 });
 
 test('the next worker on the phone does not see the last one’s visit', async () => {
