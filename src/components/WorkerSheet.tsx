@@ -35,7 +35,7 @@ interface WorkerSheetProps {
   scrollable?: boolean;
   /** The body in place of the children, which then stand still above it. Only what is seen of it is mounted. */
   list?: SheetList;
-  /** Stays in sight below the scrolling body. */
+  /** Stays in sight below the scrolling body. Of the buttons that send a form only the journal's stands here. */
   footer?: ReactNode;
   /** Names what a sheet of several steps shows: each begins at its top. */
   page?: string;

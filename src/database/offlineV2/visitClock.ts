@@ -1,5 +1,9 @@
 import { byOffice, serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 
+// Both ends of a visit stay in the clock that wrote down its arrival, however often somebody sets the phone's, and whoever
+// began it. `mirrorServerCheckIn`, `endByVisitClock` and `endVisitAsOfficial` bring into that clock what others tell, and
+// visits are held against each other by the office's time alone.
+
 interface RecordedVisit {
   checkInTs: number;
   clockOffsetMs?: number | null;

@@ -5,7 +5,7 @@ export interface Clock {
   now(): number;
   /** Milliseconds that never jump while the process lives. */
   monotonic(): number;
-  /** Delays of any length. */
+  /** Delays of any length. In the background Android stops them, time limits included, unless a background task runs. */
   setTimeout(run: () => void, delayMs: number): TimerHandle;
   clearTimeout(handle: TimerHandle | null | undefined): void;
   setInterval(run: () => void, everyMs: number): TimerHandle;

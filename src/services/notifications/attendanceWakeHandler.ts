@@ -7,7 +7,10 @@ import { attempt } from '@/utils/attempt';
 import { isRecord, type PlainRecord } from '@/utils/plainData';
 import { answerWithin } from '@/utils/timeLimit';
 
-/** The phone starts it by this name when a push message arrives while the application is not in front. */
+/**
+ * The phone starts it by this name when a push message arrives while the application is not in front. Where it is closed,
+ * Android takes the network away after 20 seconds.
+ */
 export const ATTENDANCE_WAKE_TASK = 'ATTENDANCE_WAKE_BACKGROUND_TASK';
 
 const OFFICE_COMMAND = 'mobile_command_available';
