@@ -61,6 +61,40 @@ test('a wrong PIN that is typed again is refused again, without being counted, a
   expect(result.current.result).toEqual({ success: true });
 });
 
+test('a PIN that the office gives him while he tries it is refused only until the kiosk has it', async () => {
+  const authenticate = jest.spyOn(kioskService, 'authenticateWithPin').mockClear();
+  authenticate.mockResolvedValue({ success: false, error: 'PIN invalid' });
+  jest.spyOn(kioskService, 'syncWorkersFromServer').mockResolvedValue();
+  let [pin, tellChange] = ['1234', () => {}];
+  const watchQuery = jest.spyOn(convex, 'watchQuery').mockReturnValue({
+    localQueryResult: () => [{ ...ION, pin }] as never,
+    onUpdate: (tell) => {
+      tellChange = tell;
+      return () => undefined;
+    },
+  });
+  useAuthStore.setState({ sessionToken: 'token' });
+  const status = { ...kioskService.getStatus(), config: { projectId: 'bloc' } };
+  const view = { status, workers: [{ ...ION, pinLength: 4 }] } as unknown as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  const type = async () => {
+    for (const digit of '4321') act(() => result.current.pressKey(digit as '4'));
+    await pass(1000);
+  };
+  act(() => result.current.choose(ION));
+  await type();
+  expect(result.current.result?.error).toBe('PIN invalid');
+
+  pin = '4321';
+  authenticate.mockResolvedValue({ success: true });
+  act(() => tellChange());
+  await pass(0);
+  await type();
+  expect(result.current.result).toEqual({ success: true });
+  act(() => useAuthStore.setState({ sessionToken: null }));
+  watchQuery.mockRestore();
+});
+
 test('whoever is present types his PIN to leave, though the office has taken him off the list', async () => {
   const watchQuery = jest.spyOn(convex, 'watchQuery');
   watchQuery.mockReturnValue({ localQueryResult: () => [] as never, onUpdate: () => () => undefined });

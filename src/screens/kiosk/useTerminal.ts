@@ -59,7 +59,12 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     [live, enter],
   );
 
-  useKioskRoster(status.config?.projectId, worker?.id, refresh);
+  const takeRoster = useCallback(() => {
+    // It may have brought the PIN that was refused.
+    live.lastSubmitted = null;
+    refresh();
+  }, [live, refresh]);
+  useKioskRoster(status.config?.projectId, worker?.id, takeRoster);
   // Not by the roster: whoever is present leaves here, also when it no longer names him.
   useEffect(() => {
     if (worker && !workers.some(({ id }) => id === worker.id)) choose(null);
