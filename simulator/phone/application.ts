@@ -12,9 +12,11 @@ const OWN_LINK = new RegExp(`^${applicationConfig.expo.scheme}:`, 'i');
 const LINKS_OF_OTHERS = /^(https?|tel|mailto|sms|geo|market):/i;
 /** Android stops work that has not ended by then. */
 const LONGEST_WORK_MS = 600_000;
-/** Moving the time does not wait longer for one piece of work, but on a busy machine, where starting takes long, too. */
-const PATIENCE_MS = 2_000;
-const PATIENCE_IN_STARTS = 5;
+/**
+ * Work that itself waits for time to pass would never end. So moving the time waits for it until the application has
+ * answered so many questions, not for a while: a busy machine slows those as it slows the work.
+ */
+const PATIENCE_IN_LOOKS = 800;
 const LOOK_AGAIN_MS = 2;
 const KEPT_LINKS = 200;
 /** A process that was started for background work alone is ended when it has had none for so long. */
@@ -58,14 +60,11 @@ export function createApplication(
     isCovered = false;
     setState('active');
   };
-  let lastStartTook = 0;
   const startForWork =
     startWithoutScreen &&
     singleFlight(async () => {
       isStartedByPush = false;
-      const began = performance.now();
       await startWithoutScreen();
-      lastStartTook = performance.now() - began;
     });
   const endWhenIdle = (limitMs = IDLE_LIMIT_MS) => {
     time.clearTimeout(idle);
@@ -117,12 +116,6 @@ export function createApplication(
       activity.openWith(url);
     }
     bringToFront();
-  };
-
-  const untilAnswered = async (hasPatience: () => boolean) => {
-    while (hasPatience() && host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false))) {
-      await wait(LOOK_AGAIN_MS, null, { ref: false });
-    }
   };
 
   return {
@@ -187,10 +180,13 @@ export function createApplication(
     /** Resolves when the work that the phone has started is done and all requests are answered, or it takes too long. */
     async settled() {
       const fresh = [...work].filter((run) => !slowWork.has(run));
-      const patience = Math.max(PATIENCE_MS, PATIENCE_IN_STARTS * lastStartTook);
-      const end = performance.now() + patience;
-      const answered = untilAnswered(() => performance.now() < end);
-      await Promise.race([Promise.allSettled([answered, ...fresh]), wait(patience, null, { ref: false })]);
+      for (let looks = 0; looks < PATIENCE_IN_LOOKS; ) {
+        const awaitsAnswers = host.isRunning && (await host.ask('awaitsAnswers', null).catch(() => false));
+        if (!awaitsAnswers && !fresh.some((run) => work.has(run))) break;
+        // One that still starts has no say yet.
+        if (host.isRunning) looks += 1;
+        await wait(LOOK_AGAIN_MS, null, { ref: false });
+      }
       for (const run of fresh) slowWork.add(run);
     },
     started(hasScreen: boolean) {
