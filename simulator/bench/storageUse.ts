@@ -25,7 +25,9 @@ interface LogPosition {
   salt: number;
 }
 
-/** How far the ledger's write-ahead log has come, by the index that SQLite keeps beside it. */
+const NO_LOG: LogPosition = { commits: 0, bytes: 0, salt: 0 };
+
+/** How far the ledger's write-ahead log has come, by the index that SQLite keeps beside it. Null while that is made. */
 function readLogPosition(phoneFolder: string): LogPosition | null {
   const header = Buffer.alloc(48);
   try {
@@ -35,6 +37,7 @@ function readLogPosition(phoneFolder: string): LogPosition | null {
   } catch {
     return null;
   }
+  if (header.readUInt8(12) === 0) return null;
   const bytes = header.readUInt32LE(16) * (header.readUInt16LE(14) + FRAME_HEADER_BYTES);
   return { commits: header.readUInt32LE(8), bytes, salt: header.readUInt32LE(32) };
 }
@@ -47,15 +50,13 @@ const folderOf = (phoneFolder: string) => join(phoneFolder, 'storageUse');
  */
 export function countStorageUse(phoneFolder: string): () => void {
   const use = { ...NOTHING };
-  let position = readLogPosition(phoneFolder);
+  let position = readLogPosition(phoneFolder) ?? NO_LOG;
   const followLog = () => {
     const next = readLogPosition(phoneFolder);
-    if (next) {
-      const isSameLog = next.salt === position?.salt;
-      const isSameIndex = isSameLog || next.commits >= (position?.commits ?? Number.POSITIVE_INFINITY);
-      use.commits += next.commits - (isSameIndex ? position!.commits : 0);
-      use.ledgerBytes += next.bytes - (isSameLog ? position!.bytes : 0);
-    }
+    if (!next) return;
+    // Whoever opens the log of a killed process makes its index anew, which counts the commits from then on.
+    use.commits += next.commits - (next.commits >= position.commits ? position.commits : 0);
+    use.ledgerBytes += next.bytes - (next.salt === position.salt ? position.bytes : 0);
     position = next;
   };
 
