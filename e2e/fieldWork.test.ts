@@ -122,9 +122,10 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   const reported = () => phone.office.listIssues().filter(({ title }) => /^(Apă în|Podine la) subsol$/.test(title));
   await phone.handTo(ion);
   await open('/teren');
-  await press(/^Șapă la subsol/);
+  // The first tap counts as soon as there is something to tap.
+  await tapAsItBecomes('Accept lucrarea');
   await tapAsItBecomes('Încep lucrul');
-  await press('Accept lucrarea');
+  await press(/^Șapă la subsol/);
   await button('Încep lucrul').waitFor();
   await phone.rest();
   expect(await button('Încep lucrul').isVisible()).toBe(true);

@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { create } from 'zustand';
 import { type TimerHandle, timers } from '@/utils/time';
@@ -19,7 +19,7 @@ function raise(): void {
 /**
  * Whoever taps a button twice, to be sure, means that button. Where a window opens or closes on the first tap, this
  * catches the second, which would press whatever has come under the finger. It is the last thing in each window, and
- * on the page below them; and it comes with a button that takes another one's place.
+ * on the page below them.
  */
 export function TapShield() {
   const { isUp } = useShield();
@@ -28,4 +28,14 @@ export function TapShield() {
     return raise;
   }, []);
   return isUp && <View {...decorative} onStartShouldSetResponder={() => true} style={StyleSheet.absoluteFill} />;
+}
+
+/** For a button that takes another one's place. Where there was none yet, the first tap counts. */
+export function useTapShield(button: string | boolean | undefined): void {
+  const shown = useRef(button);
+  useLayoutEffect(() => {
+    const before = shown.current;
+    shown.current = button ?? before;
+    if (before !== undefined && shown.current !== before) raise();
+  }, [button]);
 }
