@@ -1,14 +1,16 @@
 import { StyleSheet, View } from 'react-native';
 import { TONES } from '@/theme/ink';
-import { Button, type ButtonProps } from '../Button';
+import { Button } from '../Button';
 import { Icon } from '../Icon';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 
-export interface RecoveryNoticeAction extends Pick<ButtonProps, 'isBusy' | 'isDisabled'> {
+export interface RecoveryNoticeAction {
   key: string;
   label: string;
   onPress(): void;
+  disabled?: boolean;
+  isBusy?: boolean;
 }
 
 /** Why automatic attendance does not run, and what the worker can do. All texts come looked up already. */
@@ -22,8 +24,8 @@ export function PontajRecoveryNotice(props: { title: string; body: string; actio
         </FontScaleText>
       </View>
       <FontScaleText style={[type.muted, styles.body]}>{props.body}</FontScaleText>
-      {props.actions.map(({ key, ...action }, place) => (
-        <Button key={key} {...action} variant={place === 0 ? 'primary' : 'secondary'} />
+      {props.actions.map(({ key, disabled, ...action }, place) => (
+        <Button key={key} {...action} isDisabled={disabled} variant={place === 0 ? 'primary' : 'secondary'} />
       ))}
     </View>
   );

@@ -23,8 +23,8 @@ export function listNoticeActions(screen: PontajScreenState): RecoveryNoticeActi
       key: 'manual',
       label: rescueLabel,
       onPress: isRescueAllowed ? actions.handleCheckIn : actions.handleManualNoGpsRescue,
+      disabled: !canStart,
       isBusy: isCheckingIn,
-      isDisabled: !canStart,
     },
     { key: 'history', label: 'Istoric și verificări', onPress: () => router.push('/attendance-review') },
     offersConsent && {
