@@ -2,7 +2,7 @@ import { signInLink } from '@simulator/start';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
-const { ion, andrei, vasile, elena, mihai } = DEMONSTRATION.workers;
+const { ion, andrei, vasile, mihai } = DEMONSTRATION.workers;
 const phone = phoneInBrowser();
 const { part, button } = phone;
 
@@ -158,7 +158,7 @@ test('a worker who agrees, but then refuses the phone its permissions, goes on w
   const { permissions } = phone.control;
   permissions.answerRequestsWith('denied');
   permissions.set('locationForeground', 'undetermined');
-  await signInAnew(elena);
+  await signInAnew(ion);
   await part('consent-accept-btn').click();
   await shown('Te rugăm să bifezi că ai înțeles înainte de a continua.');
   await button('OK').click();
@@ -166,7 +166,7 @@ test('a worker who agrees, but then refuses the phone its permissions, goes on w
   await shown('Pentru Orvanta, avem nevoie de acces la locație. Poți activa din Setări.');
   await button('OK').click();
 
-  phone.office.rotateToken({ workerId: elena });
+  phone.office.rotateToken({ workerId: ion });
   await part('permissions-enable-all-btn').click();
   await shown('Mai are nevoie de atenție');
   expect(await button('Înapoi').count()).toBe(0);
@@ -231,4 +231,43 @@ test('whoever has signed the notice stays at his tabs when an older answer about
   expect(await part('firm-notice-screen').isVisible()).toBe(false);
   expect(await part('home-ready-anchor').isVisible()).toBe(true);
   phone.office.liftFault();
+});
+
+describe('whoever records by hand', () => {
+  const phone = phoneInBrowser();
+  const { part, button } = phone;
+  const restart = async () => {
+    await phone.kill();
+    await phone.open();
+  };
+
+  test('is asked once where he is, goes on whatever he allows, and is led back only when his phone is to record him', async () => {
+    const { permissions } = phone.control;
+    phone.simulator.backend.change((db) => db.patch('companies', DEMONSTRATION.company, { usesWorkerNotice: false }));
+    await phone.signIn(mihai);
+    await phone.consent();
+    await button('OK').click();
+    await part('permissions-enable-all-btn').waitFor();
+    expect(await button('Continuă').count()).toBe(0);
+
+    permissions.answerRequestsWith('ask');
+    await part('permissions-enable-all-btn').click();
+    const isAsked = (name: string) => until(() => expect(permissions.state().questions).toEqual([name]));
+    await isAsked('locationForeground');
+    permissions.answerQuestion('granted');
+    await isAsked('locationBackground');
+    expect(await button('Continuă').isDisabled()).toBe(true);
+    permissions.answerRequestsWith('denied');
+    permissions.answerQuestion('denied');
+    await button('Continuă').click();
+    await button('Am înțeles, începe').click();
+    await part('home-ready-anchor').waitFor();
+    await restart();
+    await part('home-ready-anchor').waitFor();
+
+    phone.simulator.backend.change((db) => db.patch('workers', mihai, { attendanceMode: 'semi_auto' }));
+    await restart();
+    await part('permissions-manual-btn').waitFor();
+    expect(await button('Continuă').count()).toBe(0);
+  });
 });

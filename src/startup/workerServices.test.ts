@@ -67,8 +67,13 @@ test.each([
   stop();
 });
 
-test('a worker who has refused automatic attendance is not led to what it needs', async () => {
-  useAuthStore.setState({ trackingConsentAccepted: false });
+test.each([
+  ['has refused automatic attendance', false, 'full_auto'],
+  ['records by hand', true, 'manual'],
+] as const)('a worker who %s is not led to what it needs', async (_, trackingConsentAccepted, mode) => {
+  const config = { ...pontajModeService.getConfig(), mode, runtimeConfigHydration: 'resolved' } as const;
+  jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(config);
+  useAuthStore.setState({ trackingConsentAccepted });
   stop = startWorkerServices('ion', shell);
   await jest.advanceTimersByTimeAsync(12_000);
   useAuthStore.setState({ trackingConsentAccepted: null });

@@ -1,6 +1,7 @@
 import { finishPhotoCheckIn } from '@/screens/pontaj/state/photoCheckIn';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
 import { trackingHealthReminderService } from '@/services/autoTracking/trackingHealthReminderService';
@@ -8,7 +9,6 @@ import { watchdogService } from '@/services/autoTracking/watchdogService';
 import { errorReportingService } from '@/services/foundation/errorReportingService';
 import { logStartupError, logStartupStage } from '@/services/foundation/startupCrashLogger';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
-import { useAuthStore } from '@/store/authStore';
 import { isKioskOpen } from '@/store/openKiosk';
 import { timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
@@ -107,8 +107,8 @@ async function startAttendanceHelpers(shell: Shell, isStopped: IsStopped): Promi
 }
 
 async function isTimeForPermissions(): Promise<boolean> {
-  // Who has just refused automatic attendance is not led back to what it needs.
-  if (useAuthStore.getState().trackingConsentAccepted === false) return false;
+  // Whoever records by hand is not led back to what only automatic attendance needs.
+  if (checksInByHand()) return false;
   if (!(await batteryOptimizationService.shouldPromptVerified())) return false;
   // Before a kiosk stands anybody, who could choose there for its manager.
   return !(await isKioskOpen().catch(() => true));

@@ -3,6 +3,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useMobileCopy } from '@/i18n';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
+import { isGuideSeen } from '@/services/workerSession/guideSeen';
 import {
   type EntryHandoffDetails,
   type EntryTargetRoute,
@@ -72,10 +74,13 @@ function useRequirements(isAuthenticated: boolean) {
       return;
     }
     const check = async () => {
-      note({ needsPermissions: await readNeedsPermissions(), permissionsChecked: true });
+      const needsPermissions = await readNeedsPermissions();
+      note({ permissionsChecked: true });
       // A slow answer still reaches the session store, and the decision follows it.
       await answerWithin(useAuthStore.getState().loadTrackingConsent(), CONSENT_LIMIT_MS);
-      note({ consentChecked: true });
+      // Only now is it known how he is recorded. By hand he is led to the permissions once.
+      const wasLedThere = checksInByHand() && (await isGuideSeen());
+      note({ needsPermissions: needsPermissions && !wasLedThere, consentChecked: true });
     };
     check().catch(() => note({ needsPermissions: true, permissionsChecked: true, consentChecked: true }));
   }, [isAuthenticated, returns]);

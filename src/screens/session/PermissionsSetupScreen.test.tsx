@@ -50,3 +50,18 @@ test.each([
     await waitFor(() => expect(planned()).toEqual([]));
   },
 );
+
+test.each([
+  ['by hand, and has refused everything, goes on', 'manual', 'denied', 1],
+  ['by hand is asked first where he is', 'manual', 'undetermined', 0],
+  ['automatically needs what he has refused', 'full_auto', 'denied', 0],
+] as const)('whoever records %s', async (_, mode, status, ways) => {
+  const settings = { ...pontajModeService.getConfig(), mode, canSelfClock: true, runtimeConfigHydration: 'resolved' };
+  jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(settings as never);
+  useAuthStore.setState({ hasTrackingConsent: true, trackingConsentAccepted: true });
+  const permissions = Object.fromEntries(Object.keys(PERMISSION_DESCRIPTIONS).map((key) => [key, status]));
+  mockPhone = { permissions, criticalGranted: false, isLoading: false, verificationFailed: false };
+  await showSignedIn(<PermissionsSetupScreen />);
+  await act(async () => undefined);
+  expect(screen.queryAllByRole('button', { name: 'Continuă' })).toHaveLength(ways);
+});

@@ -66,8 +66,11 @@ function PermissionsSetupScreenContent() {
   const flow = usePermissionFlow(phone);
   const unfinished = useUnfinishedAttendance();
   const attendanceStart = useAttendanceStart();
-  useSetupReminder(!isLoading && !criticalGranted && !checksInByHand());
-  const canContinue = criticalGranted || unfinished.criticalAttendanceEvidence;
+  const isByHand = checksInByHand();
+  useSetupReminder(!isLoading && !criticalGranted && !isByHand);
+  // Whoever presses a button himself need only have been asked where he is.
+  const isReady = criticalGranted || (isByHand && permissions.location !== 'undetermined');
+  const canContinue = isReady || unfinished.criticalAttendanceEvidence;
 
   const handleContinue = async () => {
     const evidence = await unfinished.readNow();
@@ -76,7 +79,7 @@ function PermissionsSetupScreenContent() {
       severity: criticalGranted ? 'info' : 'warning',
       details: { permissionState: permissions, criticalGranted, ...evidence },
     });
-    if (criticalGranted) router.replace((await isGuideSeen()) ? '/' : '/onboarding-ghid');
+    if (isReady) router.replace((await isGuideSeen()) ? '/' : '/onboarding-ghid');
     // The entry route would send the worker back here.
     else if (evidence.criticalAttendanceEvidence) router.replace('/(tabs)');
   };
@@ -127,7 +130,7 @@ function PermissionsSetupScreenContent() {
   const goOn = (
     <Button
       icon="arrow-forward"
-      isDisabled={isLoading}
+      isDisabled={isLoading || flow.isBusy}
       label={copy('Continuă')}
       onPress={handleContinue}
       testID="permissions-continue-btn"
