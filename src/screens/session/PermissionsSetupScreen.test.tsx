@@ -12,6 +12,8 @@ jest.mock('@/hooks/usePermissions', () => ({ usePermissions: () => mockPhone }))
 jest.mock('expo-router', () => ({ router: { canGoBack: () => false }, Redirect: 'Redirect' }));
 jest.mock('./TrackingBeforeTabs', () => ({ TrackingBeforeTabs: () => null }));
 
+afterEach(() => jest.restoreAllMocks());
+
 test.each([
   ['denied', 1],
   ['granted', 0],
