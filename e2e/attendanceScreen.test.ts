@@ -187,12 +187,8 @@ describe('automatically', () => {
 
     phone.control.permissions.setLocationServices(false);
     await text('Locația telefonului e oprită.').waitFor();
-    coreCalls.length = 0;
     await part('checked-out-status').getByRole('button', { name: 'Verifică permisiuni' }).click();
     await phone.page.waitForURL('**/permissions-setup');
-    await phone.rest();
-    // The tabs below go on looking after the core: one is enough.
-    expect(coreCalls).not.toContain('configureJson');
     phone.control.permissions.setLocationServices(true);
     await phone.press('Înapoi');
     await text('Te pontăm când ajungi la lucru').waitFor();

@@ -47,8 +47,30 @@ describe.each([
     await phone.rest();
     phone.control.application.setState('background');
     phone.standOn(aviatiei);
+    const arrivedAt = phone.control.time.now();
     await phone.pass(20 * MINUTE);
-    await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+    const { checkIn } = await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+    expect(Math.abs(checkIn - arrivedAt)).toBeLessThan(MINUTE);
+  });
+});
+
+describe('who puts his phone away as soon as he sees his home screen', () => {
+  const phone = phoneInBrowser();
+
+  test('is recorded', async () => {
+    phone.allowEverything();
+    await phone.passUntilShift(ion);
+    await phone.signIn(ion);
+    await phone.consent();
+    await hasArrived(phone);
+    await phone.rest();
+    await phone.kill();
+    phone.standOn(aviatiei);
+    const arrivedAt = phone.control.time.now();
+    await phone.pass(20 * MINUTE);
+    await phone.open();
+    const { checkIn } = await phone.entry(ion, ({ operationalState }) => operationalState === 'active');
+    expect(Math.abs(checkIn - arrivedAt)).toBeLessThan(MINUTE);
   });
 });
 

@@ -11,7 +11,6 @@ import { markGuideSeen } from '@/services/workerSession/guideSeen';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { ActionPage } from './ActionPage';
 import { Intro } from './Intro';
-import { TrackingBeforeTabs } from './TrackingBeforeTabs';
 
 interface Step {
   icon: IconName;
@@ -57,7 +56,6 @@ export function OnboardingGhidScreen() {
   };
   return (
     <ActionPage mainButton={<Button size="lg" icon="checkmark" label={copy('Am înțeles, începe')} onPress={finish} />}>
-      <TrackingBeforeTabs />
       <Intro icon="sparkles" title={copy('Cum funcționează')} />
       {steps.map(({ icon, title, body }, place) => (
         <View

@@ -10,7 +10,6 @@ import { PermissionsSetupScreen } from './PermissionsSetupScreen';
 let mockPhone: object;
 jest.mock('@/hooks/usePermissions', () => ({ usePermissions: () => mockPhone }));
 jest.mock('expo-router', () => ({ router: { canGoBack: () => false }, Redirect: 'Redirect' }));
-jest.mock('./TrackingBeforeTabs', () => ({ TrackingBeforeTabs: () => null }));
 
 afterEach(() => jest.restoreAllMocks());
 

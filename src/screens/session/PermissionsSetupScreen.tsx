@@ -32,7 +32,6 @@ import {
   stateOfGroup,
 } from './permissionGroups';
 import { recordPermissionsStep } from './setupJournal';
-import { TrackingBeforeTabs } from './TrackingBeforeTabs';
 import { usePermissionFlow } from './usePermissionFlow';
 import { useSetupReminder } from './useSetupReminder';
 import { useUnfinishedAttendance } from './useUnfinishedAttendance';
@@ -46,7 +45,6 @@ export function PermissionsSetupScreen() {
   if (!isAuthenticated) return <Redirect href="/(auth)/login" />;
   return (
     <ErrorBoundary>
-      <TrackingBeforeTabs />
       <PermissionsSetupScreenContent />
     </ErrorBoundary>
   );

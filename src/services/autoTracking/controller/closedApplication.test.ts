@@ -73,18 +73,25 @@ it('tells the core what has changed, and nothing else', async () => {
   setServerAutoMockLocationGate(null);
 });
 
-it('tells a core again that refused it, and none that serves somebody else', async () => {
+it('tells a core again that refused it', async () => {
   configureJson.mockResolvedValueOnce({ configured: false, reason: 'restore_hold' } as never);
   const noted = jest.spyOn(releaseRuntimeEvidenceService, 'append');
   expect([await office(), await office()]).toEqual([false, true]);
   const failures = noted.mock.calls.filter(([{ event }]) => event === 'headless_site_refresh_failed');
   expect(failures).toHaveLength(1);
+});
+
+it('tells a core that served somebody else who has the phone now, as soon as he has chosen', async () => {
+  await office();
   signIn({ ...WORKER, workerId: 'ion' });
-  configureJson.mockClear();
-  const answer = { status: 'ok', projects: { rows: [project] } };
   pontajModeService.applyServerConfig({ mode: 'full_auto' });
-  expect(await followOfficeWhenClosed(answer, captureSession())).toBe(false);
-  expect(configureJson).not.toHaveBeenCalled();
+  const follow = () => followOfficeWhenClosed({ status: 'ok', projects: { rows: [project] } }, captureSession());
+  const { trackingConsentAccepted } = useAuthStore.getState();
+  useAuthStore.setState({ trackingConsentAccepted: null });
+  expect(await follow()).toBe(false);
+  useAuthStore.setState({ trackingConsentAccepted });
+  expect(await follow()).toBe(true);
+  expect(configureJson.mock.calls.map(([config]) => JSON.parse(config).workerId)).toEqual([workerId, 'ion']);
 });
 
 it.each([{ pontajMode: 'manual' }, { rows: [] }])('sees him off first whom it is to leave alone (%j)', async (says) => {

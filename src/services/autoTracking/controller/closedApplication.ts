@@ -2,7 +2,6 @@ import { attendanceCoreModule, isAttendanceCoreNativeAvailable } from '@/service
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { releaseRuntimeEvidenceService } from '@/services/foundation/releaseRuntimeEvidenceService';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
-import { isSameOwner } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
 import { evaluate } from './evaluation';
 import { isCoreLookedAfter } from './initialise';
@@ -28,9 +27,7 @@ export async function followOfficeWhenClosed(
   if (await toldToCore.isSame(evaluateNow())) return true;
 
   const health = await attendanceCoreModule.getHealthSnapshot();
-  // Whom it does not serve yet has still to give his consent, or to move his hours onto this phone.
-  if (!isSameOwner(health.captureScope, session)) return false;
-  // What cannot be read is no refusal.
+  // He has yet to choose, or his choice could not be read, which is no refusal.
   if ((await knownTrackingConsent()) === null) return false;
   const evaluation = evaluateNow();
   // An application that has been opened meanwhile may know more.
