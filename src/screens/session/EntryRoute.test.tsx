@@ -75,6 +75,23 @@ test('what the worker changed in the settings is read at the return', async () =
   await waitFor(() => expect(steps.at(-1)).toBe('open /(tabs)'));
 });
 
+test('what he changed there before his choice was loaded counts as well', async () => {
+  const answers: (() => void)[] = [];
+  const loadTrackingConsent = () => new Promise<void>((answer) => answers.push(answer));
+  const consent = { hasTrackingConsent: true, trackingConsentAccepted: true };
+  useAuthStore.setState({ isAuthenticated: true, ...consent, loadTrackingConsent });
+  phone.permissions.set('locationBackground', 'denied');
+  open();
+  await waitFor(() => expect(answers).toHaveLength(1));
+  phone.application.setState('background');
+  phone.permissions.set('locationBackground', 'granted');
+  act(() => phone.application.setState('active'));
+  await waitFor(() => expect(answers).toHaveLength(2));
+  answers[0]!();
+  await waitFor(() => expect(steps).not.toEqual([]));
+  expect(steps.at(-1)).toBe('open /(tabs)');
+});
+
 test('whoever has to sign in again finds the form on which his visit can be ended, and not a question', async () => {
   const loadTrackingConsent = async () => undefined;
   const session = { isAuthenticated: true, needsReLogin: true, hasTrackingConsent: false };

@@ -74,13 +74,12 @@ function useRequirements(isAuthenticated: boolean) {
       return;
     }
     const check = async () => {
-      const needsPermissions = await readNeedsPermissions();
-      note({ permissionsChecked: true });
+      note({ needsPermissions: await readNeedsPermissions(), permissionsChecked: true });
       // A slow answer still reaches the session store, and the decision follows it.
       await answerWithin(useAuthStore.getState().loadTrackingConsent(), CONSENT_LIMIT_MS);
       // Only now is it known how he is recorded. By hand he is led to the permissions once.
       const wasLedThere = checksInByHand() && (await isGuideSeen());
-      note({ needsPermissions: needsPermissions && !wasLedThere, consentChecked: true });
+      note({ ...(wasLedThere && { needsPermissions: false }), consentChecked: true });
     };
     check().catch(() => note({ needsPermissions: true, permissionsChecked: true, consentChecked: true }));
   }, [isAuthenticated, returns]);
