@@ -92,7 +92,7 @@ describe('by hand, on a small phone', () => {
     await button('OK').click();
   });
 
-  test('a press that finds no position leads to the form, on its own page', async () => {
+  test('a press that finds no position leads to the form, wherever he is by then', async () => {
     phone.control.position.place(null);
     await phone.pass(2 * MINUTE);
     await text('Pregătim harta de pontaj').waitFor();
@@ -100,18 +100,18 @@ describe('by hand, on a small phone', () => {
     await part('tab-home').click();
     await part('home-ready-anchor').waitFor();
     await phone.pass(15_000);
-    await phone.rest();
-    expect(await phone.page.getByRole('dialog').count()).toBe(0);
-    await open();
     await text('Pontajul fără GPS este salvat').waitFor();
     await phone.press('Închide');
+    await open();
   });
 
-  test('a double tap before he is found, no network and a kill in between make one closed entry', async () => {
+  test('a double tap before he is found, another tab, no network and a kill in between make one closed entry', async () => {
     await part('check-in-btn').evaluate((start: HTMLElement) => {
       start.click();
       start.click();
     });
+    await part('tab-home').click();
+    await part('home-ready-anchor').waitFor();
     phone.standOn(aviatiei);
     await phone.waitForCheckIn('Check-in reușit!');
     await phone.kill();

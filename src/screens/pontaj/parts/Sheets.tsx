@@ -25,7 +25,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
     <>
       <SitePickerSheet
         assignedSelection
-        isOpen={screen.isPickerOpen && screen.isFocused}
+        isOpen={screen.isPickerOpen}
         matches={sites}
         onClose={actions.closePicker}
         onPick={actions.handleManualNoGpsPick}

@@ -59,7 +59,6 @@ beforeEach(() => {
     hasFinished: false,
     recordsAlone: true,
     isLookedFor: false,
-    isFocused: true,
     isHistoryReady: true,
     isReadOnly: false,
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
@@ -207,13 +206,8 @@ describe('a press before the phone sees him', () => {
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
   });
 
-  test.each<[string, Partial<ActionFacts>]>([
-    ['when none came', {}],
-    ['also while another tab is in front, where nothing is known of him', { isFocused: false, isHistoryReady: false }],
-  ])('lets him name his site %s', async (_, meanwhile) => {
-    const pressed = actions.handleCheckIn();
-    facts = { ...facts, ...meanwhile };
-    await pressed;
+  test('lets him name his site when none came', async () => {
+    await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);
   });
 

@@ -51,8 +51,6 @@ export interface ActionFacts {
   recordsAlone: boolean;
   /** He lets the phone see where he is. */
   isLookedFor: boolean;
-  /** Behind another tab nothing of him is followed. */
-  isFocused: boolean;
   isHistoryReady: boolean;
   isReadOnly: boolean;
   candidates: readonly ProjectRecord[];
@@ -148,10 +146,8 @@ export class PontajActions {
   };
 
   readonly handleManualNoGpsRescue = (): void => {
-    const facts = this.readFacts();
-    const decision = getManualRescueDecision(facts);
-    // Whoever has left the page meanwhile finds the form there, and is refused by what he picks.
-    if (decision.allowed || !facts.isFocused) this.store.setState({ isPickerOpen: true });
+    const decision = getManualRescueDecision(this.readFacts());
+    if (decision.allowed) this.store.setState({ isPickerOpen: true });
     else void this.explainHold(decision.reason);
   };
 

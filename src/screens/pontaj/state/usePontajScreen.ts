@@ -34,10 +34,13 @@ import { useNativeDisplay } from './useNativeDisplay';
 
 export type PontajScreenState = ReturnType<typeof usePontajScreen>;
 
-/** The attendance screen's state. It asks nothing and follows nothing while another tab is in front. */
+/** The attendance screen's state. Behind another tab it asks and follows nothing, once his press there has ended. */
 export function usePontajScreen() {
+  const [actions] = useState(() => new PontajActions(() => latestFacts.current));
+  const acting = useStore(actions.store);
   const isFocused = useIsScreenFocused();
-  const enabled = { enabled: isFocused };
+  const isFollowed = isFocused || acting.isCheckingIn || acting.isPickerOpen;
+  const enabled = { enabled: isFollowed };
   const { companyId, workerId } = useSessionOwner();
   const owner = { companyId, workerId };
   const hasNoConsent = useAuthStore((session) => session.hasTrackingConsent === false);
@@ -51,9 +54,9 @@ export function usePontajScreen() {
   const truth = useAttendanceDisplayTruth(history.displaySnapshot, office, { ...enabled, olderRows: timeEntries });
   const told = office.account?.myTimeEntries.find(({ _id }) => _id === truth.activeSession?.localEntryId);
   const { count: refusals } = useStore(refusedCopies);
-  const tracking = useTimeTracking({ visible: isFocused, told, again: refusals });
+  const tracking = useTimeTracking({ visible: isFollowed, told, again: refusals });
   const { projects, geofencedProjects, manualAttendanceScope, state: sitesState } = useOfflineProjects(enabled);
-  const native = useNativeDisplay(isFocused, owner);
+  const native = useNativeDisplay(isFollowed, owner);
   const { watch, sites } = native;
   const candidates = useMemo(
     () => filterProjectsByNativeSiteCache(geofencedProjects, sites),
@@ -99,7 +102,6 @@ export function usePontajScreen() {
     hasFinished: view.hasFinished,
     recordsAlone: view.status.startsAlone || view.isBackedUp,
     isLookedFor: view.placeholderKind === 'searching',
-    isFocused,
     isHistoryReady,
     isReadOnly,
     candidates,
@@ -108,8 +110,6 @@ export function usePontajScreen() {
   };
   const isRescueAllowed = getManualRescueDecision(facts).allowed;
   const latestFacts = useLatest(facts);
-  const [actions] = useState(() => new PontajActions(() => latestFacts.current));
-  const acting = useStore(actions.store);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a position does not outlive the hours in which it was shown
   useEffect(actions.forgetLastFix, [native.scopeKey]);
   useEffect(() => {
@@ -153,6 +153,7 @@ export function usePontajScreen() {
     isForgotten: truth.isForgotten,
     isInReview: truth.isInReview,
     isRecovering,
+    isFocused,
     isMoving: isFocused && !reducedMotion,
     canSelfClock: resolveManualSelfCheckPolicy(config).canSelfClock,
     isRescueAllowed,
