@@ -206,6 +206,13 @@ describe('a press before the phone sees him', () => {
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
   });
 
+  test('tells the next worker nothing', async () => {
+    const pressed = actions.handleCheckIn();
+    signInAs(CARMEN);
+    await pressed;
+    expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
+  });
+
   test('lets him name his site when none came', async () => {
     await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);

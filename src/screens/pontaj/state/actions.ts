@@ -136,7 +136,7 @@ export class PontajActions {
     const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
     if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
     await this.checkingIn(
-      () => (facts.hasFinished ? this.returnToWork(facts) : this.startWork()),
+      () => this.startWork(facts),
       () =>
         tellFailure(
           'Eroare pontaj',
@@ -240,10 +240,16 @@ export class PontajActions {
     else tellFailure('Eroare', refusal);
   }
 
-  private async startWork(): Promise<void> {
-    if (resolveManualSelfCheckPolicy(pontajModeService.getConfig()).canSelfClock) await this.waitUntilSeen();
+  /** For whoever is back the phone looks again, and records him as before. Once it sees him on a site he need not wait. */
+  private async startWork({ owner, hasFinished }: ActionFacts): Promise<void> {
+    const canSelfClock = () => resolveManualSelfCheckPolicy(pontajModeService.getConfig()).canSelfClock;
+    if (hasFinished) await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
+    if (hasFinished || canSelfClock()) await this.waitUntilSeen();
+    if (!this.isOwnerSignedIn()) return;
     const facts = this.readFacts();
-    if (!facts.isCheckedIn) await this.checkInAtPosition(facts);
+    const isLeftToPhone = hasFinished && facts.recordsAlone && !(canSelfClock() && facts.readFix());
+    if (!facts.isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(facts);
+    if (hasFinished) tellBackAtWork();
   }
 
   private async waitUntilSeen(): Promise<void> {
@@ -252,18 +258,6 @@ export class PontajActions {
       return isLookedFor && !isCheckedIn && readFix() === null;
     };
     for (let looks = 0; isAwaited() && looks < MOST_LOOKS; looks += 1) await sleep(LOOKS_EVERY_MS);
-  }
-
-  /** The phone looks again, and records him as before. Once it sees him on a site he need not wait for it. */
-  private async returnToWork({ owner }: ActionFacts): Promise<void> {
-    await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
-    await this.waitUntilSeen();
-    if (!this.isOwnerSignedIn()) return;
-    const facts = this.readFacts();
-    const { canSelfClock } = resolveManualSelfCheckPolicy(pontajModeService.getConfig());
-    const isLeftToPhone = facts.recordsAlone && !(canSelfClock && facts.readFix());
-    if (!facts.isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(facts);
-    tellBackAtWork();
   }
 
   private async resolveConflict(error: string): Promise<void> {
