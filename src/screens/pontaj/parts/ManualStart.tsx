@@ -6,12 +6,11 @@ import { ScalePressable } from '@/components/pontaj/ScalePressable';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
+import { WEAK_ACCURACY_M } from '../state/actions';
 import type { PontajScreenState } from '../state/usePontajScreen';
 
 export const RECOVERING_HINT =
   'Așteptăm confirmarea din memoria telefonului și motorul nativ înainte să activăm butoanele.';
-
-const WEAK_ACCURACY_M = 100;
 
 function hintOf({ isCheckingIn, isRecovering, mode, view }: PontajScreenState): string {
   if (isCheckingIn) return 'Se încarcă...';
@@ -32,7 +31,7 @@ export function ManualStart({ screen }: { screen: PontajScreenState }) {
         accessibilityLabel={copy(isRecovering ? 'Recuperăm starea' : 'Incepe pontajul')}
         accessibilityRole="button"
         disabled={!screen.canStart}
-        onPress={actions.handleCheckIn}
+        onPress={() => actions.handleCheckIn()}
         reducedMotion={!screen.isMoving}
         style={[styles.button, (screen.isReadOnly || isRecovering) && styles.waiting]}
         testID="check-in-btn"

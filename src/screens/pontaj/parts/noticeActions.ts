@@ -3,6 +3,7 @@ import { links } from '#platform/links';
 import type { RecoveryNoticeAction } from '@/components/pontaj/PontajRecoveryNotice';
 import { copy } from '@/i18n';
 import { batteryOptimizationService } from '@/services/autoTracking/batteryOptimizationService';
+import { WEAK_ACCURACY_M } from '../state/actions';
 import { tell } from '../state/alerts';
 import type { PontajScreenState } from '../state/usePontajScreen';
 
@@ -22,7 +23,8 @@ export function listNoticeActions(screen: PontajScreenState): RecoveryNoticeActi
     {
       key: 'manual',
       label: rescueLabel,
-      onPress: isRescueAllowed ? actions.handleCheckIn : actions.handleManualNoGpsRescue,
+      onPress: () =>
+        isRescueAllowed ? actions.handleCheckIn({ weakestM: WEAK_ACCURACY_M }) : actions.handleManualNoGpsRescue(),
       disabled: !canStart,
       isBusy: isCheckingIn,
     },

@@ -206,6 +206,17 @@ describe('a press before the phone sees him', () => {
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
   });
 
+  test.each([
+    ['waits for a better position than one that names the wrong site', 20, [['casa', 'Casa']], ['Check-in reușit!']],
+    ['lets him name his site where there is none', 101, [], []],
+  ])('of whom the phone should have recorded %s', async (_, accuracyM, sent, told) => {
+    for (let looks = 0; looks < 5; looks += 1) look.mockReturnValueOnce(fixAt(45));
+    look.mockReturnValue({ ...fixAt(44), accuracyM });
+    await actions.handleCheckIn({ weakestM: 100 });
+    expect([checkIn.mock.calls, titles()]).toEqual([sent, told]);
+    expect(actions.store.getState().isPickerOpen).toBe(told.length === 0);
+  });
+
   test('tells the next worker nothing', async () => {
     const pressed = actions.handleCheckIn();
     signInAs(CARMEN);

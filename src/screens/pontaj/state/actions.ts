@@ -74,6 +74,8 @@ export interface ActionState {
   receipt: ShiftReceipt | null;
 }
 
+export const WEAK_ACCURACY_M = 100;
+
 /** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
 const MOST_LOOKS = 20;
 const LOOKS_EVERY_MS = 500;
@@ -131,12 +133,13 @@ export class PontajActions {
     if (this.store.getState().lastFix) this.store.setState({ lastFix: null });
   };
 
-  readonly handleCheckIn = async (): Promise<void> => {
+  /** No weaker position counts: where no photo can stand in for a better one, it may name the wrong one of two sites. */
+  readonly handleCheckIn = async ({ weakestM = Number.POSITIVE_INFINITY } = {}): Promise<void> => {
     const facts = this.readFacts();
     const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
     if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
     await this.checkingIn(
-      () => this.startWork(facts),
+      () => this.startWork(facts, weakestM),
       () =>
         tellFailure(
           'Eroare pontaj',
@@ -214,11 +217,12 @@ export class PontajActions {
     this.store.setState({ isCheckingIn: false });
   }
 
-  private async checkInAtPosition({ readFix, candidates, tracking }: ActionFacts, at = phoneTime.now()): Promise<void> {
+  private async checkInAtPosition(lastFix: NativeDisplayFix | null): Promise<void> {
+    const { candidates, tracking } = this.readFacts();
+    const at = phoneTime.now();
     const config = pontajModeService.getConfig();
     const { canSelfClock, requiresSupervisorApproval, blockMessage } = resolveManualSelfCheckPolicy(config);
     if (!canSelfClock) return tellFailure('Pontaj blocat', blockMessage ?? SUPERVISOR_ONLY_SELF_CHECK_BLOCK_MESSAGE);
-    const lastFix = readFix();
     if (!lastFix) return this.handleManualNoGpsRescue();
     this.store.setState({ lastFix: { ...lastFix, life: startWait(PLACE_LIFE_MS) } });
     const project = chooseProjectAt(lastFix, candidates);
@@ -241,23 +245,26 @@ export class PontajActions {
   }
 
   /** For whoever is back the phone looks again, and records him as before. Once it sees him on a site he need not wait. */
-  private async startWork({ owner, hasFinished }: ActionFacts): Promise<void> {
+  private async startWork({ owner, hasFinished }: ActionFacts, weakestM: number): Promise<void> {
     const canSelfClock = () => resolveManualSelfCheckPolicy(pontajModeService.getConfig()).canSelfClock;
     if (hasFinished) await timeTrackingService.clearExplicitDutyStop(owner.companyId, owner.workerId);
-    if (hasFinished || canSelfClock()) await this.waitUntilSeen();
+    const fix = hasFinished || canSelfClock() ? await this.findFix(weakestM) : null;
     if (!this.isOwnerSignedIn()) return;
-    const facts = this.readFacts();
-    const isLeftToPhone = hasFinished && facts.recordsAlone && !(canSelfClock() && facts.readFix());
-    if (!facts.isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(facts);
+    const { isCheckedIn, recordsAlone } = this.readFacts();
+    const isLeftToPhone = hasFinished && recordsAlone && !(canSelfClock() && fix);
+    if (!isCheckedIn && !isLeftToPhone) return this.checkInAtPosition(fix);
     if (hasFinished) tellBackAtWork();
   }
 
-  private async waitUntilSeen(): Promise<void> {
-    const isAwaited = () => {
+  /** Waits for it. */
+  private async findFix(weakestM: number): Promise<NativeDisplayFix | null> {
+    for (let looks = 0; ; looks += 1) {
       const { isLookedFor, isCheckedIn, readFix } = this.readFacts();
-      return isLookedFor && !isCheckedIn && readFix() === null;
-    };
-    for (let looks = 0; isAwaited() && looks < MOST_LOOKS; looks += 1) await sleep(LOOKS_EVERY_MS);
+      const fix = readFix();
+      if (fix && (fix.accuracyM ?? 0) <= weakestM) return fix;
+      if (!isLookedFor || isCheckedIn || looks === MOST_LOOKS) return null;
+      await sleep(LOOKS_EVERY_MS);
+    }
   }
 
   private async resolveConflict(error: string): Promise<void> {
