@@ -66,6 +66,9 @@ test('a manager makes the phone the kiosk of a site', async () => {
   await phone.beginShift(elena);
   entriesOfManager = phone.office.listEntries({ workerId: elena });
   await openKiosk();
+  // His finger slips, or the kiosk moves on with the firm.
+  await button(/^Reabilitare școală Titan/).click();
+  await button('Alege locul de muncă').click();
   await button(/^Bloc de locuințe Aviației/).click();
   await button('Deschide chioșcul').click();
   await tab('Cod PIN').click();

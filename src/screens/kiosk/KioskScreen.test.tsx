@@ -100,7 +100,10 @@ test('who made the phone a kiosk and is no manager any more still gets out of it
 });
 
 test.each([
-  ['the kiosk from opening', () => render(<OpeningQuestion site="Bloc A" />) && press('Deschide chioșcul')],
+  [
+    'the kiosk from opening',
+    () => render(<OpeningQuestion site="Bloc A" onChooseSite={jest.fn()} />) && press('Deschide chioșcul'),
+  ],
   [
     'its site from being set',
     async () => {

@@ -39,9 +39,10 @@ export function KioskScreen() {
 }
 
 function KioskContent() {
-  const { state, view, refresh, chooseProject, tryAgain } = useKiosk();
+  const { state, view, refresh, chooseProject, chooseAgain, tryAgain } = useKiosk();
   const isOpen = useIsKioskOpen();
-  if (state === 'ready' && isOpen === false) return <OpeningQuestion site={view.status.config?.projectName ?? ''} />;
+  if (state === 'ready' && isOpen === false)
+    return <OpeningQuestion site={view.status.config?.projectName ?? ''} onChooseSite={chooseAgain} />;
   if (state === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;
   return <NotReady state={state} onChoose={chooseProject} onTryAgain={tryAgain} />;
 }

@@ -8,7 +8,7 @@ import { alertService } from '@/services/feedback/alertService';
 import { noteKioskOpened } from '@/store/openKiosk';
 
 /** An address leads here, and anybody can send one: the phone becomes a kiosk only when its manager says so. */
-export function OpeningQuestion({ site }: { site: string }) {
+export function OpeningQuestion({ site, onChooseSite }: { site: string; onChooseSite(): void }) {
   const { copy } = useMobileCopy();
   const open = () =>
     noteKioskOpened().catch(
@@ -34,6 +34,7 @@ export function OpeningQuestion({ site }: { site: string }) {
           Ca să ieși, apasă Înapoi și introdu PIN-ul tău de pontaj sau codul de deblocare al telefonului.
         </CopyText>
         <Button label={copy('Deschide chioșcul')} onPress={open} />
+        <Button variant="secondary" label={copy('Alege locul de muncă')} onPress={onChooseSite} />
       </ScrollView>
     </>
   );

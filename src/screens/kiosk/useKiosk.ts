@@ -34,7 +34,8 @@ export function useKiosk() {
       () => opening.amend(() => true),
       () => void alertService.show({ title: 'Eroare', message: 'Proiectul nu a putut fi salvat. Încearcă din nou.' }),
     );
-  return { state: opening.state, view, refresh, chooseProject, tryAgain: opening.refresh };
+  const chooseAgain = () => opening.amend(() => null);
+  return { state: opening.state, view, refresh, chooseProject, chooseAgain, tryAgain: opening.refresh };
 }
 
 /** Keeps the kiosk's PINs and cards in step with the backend. */

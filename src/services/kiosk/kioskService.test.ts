@@ -226,6 +226,18 @@ test.each([
   expect(found).toMatchObject(visits);
 });
 
+test('whose visit began where the kiosk stood before is asked whether he has come to its new site', async () => {
+  const kiosk = await setUp();
+  const since = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(2 * HOUR);
+  await kiosk.setProject('p-new', 'Bloc Nou');
+  const left = { success: true, isCheckOut: true, question: { asks: 'isNextDay', since } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject(left);
+  await kiosk.processCheckInOut('dan', 'Dan', 'pin');
+  expect(kiosk.getActiveSessions()).toMatchObject([{ workerId: 'dan', projectId: 'p-new' }]);
+});
+
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
   let kiosk = await setUp();
   const cameAt = current.phone.now;

@@ -103,6 +103,7 @@ export async function checkOut(store: KioskStore, visitor: Visitor, session: Kio
     return failure(KIOSK_ERRORS.sessionStore);
   }
   const departure: KioskAuthResult = { success: true, worker: workerOf(visitor), isCheckOut: true, hoursWorked };
-  // He may have come instead. Noted first, he may also walk on.
-  return now - cameAt > LONGEST_DAY_MS ? { ...departure, question: { asks: 'isNextDay', since: cameAt } } : departure;
+  // He may have come instead, also to where the kiosk has been moved. Noted first, he may also walk on.
+  const mayHaveCome = now - cameAt > LONGEST_DAY_MS || session.projectId !== store.config.value?.projectId;
+  return mayHaveCome ? { ...departure, question: { asks: 'isNextDay', since: cameAt } } : departure;
 }
