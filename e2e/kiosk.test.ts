@@ -70,8 +70,11 @@ test('a manager makes the phone the kiosk of a site', async () => {
   await button(/^Reabilitare școală Titan/).click();
   await button('Alege locul de muncă').click();
   await button(/^Bloc de locuințe Aviației/).click();
+  phone.control.network.disconnect();
   await button('Deschide chioșcul').click();
   await tab('Cod PIN').click();
+  await text('Încă niciun nume. Apar cei cu PIN, când telefonul are internet.').waitFor();
+  phone.control.network.connect();
   await button('Mihai Radu').waitFor();
 });
 

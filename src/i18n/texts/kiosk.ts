@@ -25,6 +25,8 @@ export const kioskTexts = {
   'Apasă și apropie cardul NFC': 'Tap, then hold your NFC card close',
   'Apropie cardul de dispozitiv...': 'Hold the card near the device...',
   'Selectați numele dvs.:': 'Select your name:',
+  'Încă niciun nume. Apar cei cu PIN, când telefonul are internet.':
+    'No names yet. Those who have a PIN appear once the phone is online.',
   Prezent: 'Present',
   '← Înapoi la lista de muncitori': '← Back to the worker list',
   'PIN pentru: {{name}}': 'PIN for: {{name}}',

@@ -24,7 +24,11 @@ export function WorkerChoice({
   const withPin = new Map(workers.filter(({ hasPin }) => hasPin).map((worker) => [worker.id, worker]));
   return (
     <View style={styles.choice}>
-      <CopyText style={[type.muted, kioskStyles.large]}>Selectați numele dvs.:</CopyText>
+      <CopyText style={[type.muted, kioskStyles.large]}>
+        {withPin.size > 0
+          ? 'Selectați numele dvs.:'
+          : 'Încă niciun nume. Apar cei cu PIN, când telefonul are internet.'}
+      </CopyText>
       {[...withPin.values()].map(({ id, name, isCheckedIn }) => (
         <Pressable
           key={id}
