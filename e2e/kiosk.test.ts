@@ -100,6 +100,17 @@ test('three workers check in offline, by card and PIN, with a kill in between', 
   await text('3 pontaje nesincronizate').waitFor();
 });
 
+test('the first tap after an answer counts', async () => {
+  await typePin('Vasile', '9999');
+  await result().getByText('PIN invalid').waitFor();
+  const { x, y } = (await button('3').boundingBox())!;
+  await phone.pass(3000);
+  await result().waitFor({ state: 'detached' });
+  await phone.page.mouse.click(x + 10, y + 10);
+  await phone.part('kiosk-digit').waitFor();
+  await tab('Cod PIN').click();
+});
+
 test('what has not been sent leaves two thirds of a small phone to the names, also in large letters', async () => {
   const { page } = phone;
   const usual = page.viewportSize()!;

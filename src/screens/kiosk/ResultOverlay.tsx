@@ -100,7 +100,7 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
           </>
         )}
       </ScrollView>
-      <TapShield />
+      {question && <TapShield />}
     </View>
   );
 }
