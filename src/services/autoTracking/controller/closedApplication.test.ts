@@ -94,6 +94,16 @@ it('tells a core that served somebody else who has the phone now, as soon as he 
   expect(configureJson.mock.calls.map(([config]) => JSON.parse(config).workerId)).toEqual([workerId, 'ion']);
 });
 
+it('leaves alone whoever refuses while the core is still being told', async () => {
+  configureJson.mockImplementationOnce(async (config, sites) => {
+    useAuthStore.setState({ hasTrackingConsent: false, trackingConsentAccepted: null });
+    await seamlessTracking.disable();
+    return phone.module.configure(JSON.parse(config), JSON.parse(sites));
+  });
+  expect(await office()).toBe(false);
+  expect((await phone.module.getUiProjection()).trackingEnabled).toBe(false);
+});
+
 it.each([{ pontajMode: 'manual' }, { rows: [] }])('sees him off first whom it is to leave alone (%j)', async (says) => {
   phone.place = SITE_A as typeof FAR_AWAY;
   phone.pass(HOUR);

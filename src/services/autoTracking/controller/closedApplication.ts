@@ -6,7 +6,7 @@ import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
 import { evaluate } from './evaluation';
 import { isCoreLookedAfter } from './initialise';
 import { describeNativeRuntime } from './nativeRuntime';
-import { readTrackingOwner } from './owner';
+import { isSameTrackingOwner, readTrackingOwner } from './owner';
 import { tellCore } from './tellCore';
 import { toldToCore } from './toldToCore';
 
@@ -30,8 +30,9 @@ export async function followOfficeWhenClosed(
   // He has yet to choose, or his choice could not be read, which is no refusal.
   if ((await knownTrackingConsent()) === null) return false;
   const evaluation = evaluateNow();
-  // An application that has been opened meanwhile may know more.
-  const isCurrent = () => session.isCurrent() && !isCoreLookedAfter();
+  // An application that has been opened meanwhile may know more, and he may have refused.
+  const isCurrent = () =>
+    session.isCurrent() && isSameTrackingOwner(evaluation.owner, readTrackingOwner()) && !isCoreLookedAfter();
   const answer = await tellCore(await describeNativeRuntime(evaluation, health), isCurrent);
   if (answer === 'failed' && isCurrent()) {
     const event = { event: 'headless_site_refresh_failed', errorMessage: 'core_not_told' };
