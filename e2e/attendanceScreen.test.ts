@@ -111,7 +111,6 @@ describe('by hand, on a small phone', () => {
       start.click();
     });
     await part('tab-home').click();
-    await part('home-ready-anchor').waitFor();
     phone.standOn(aviatiei);
     await phone.waitForCheckIn('Check-in reușit!');
     await phone.kill();

@@ -181,3 +181,20 @@ test('a worker who refuses his position is told what that means, goes on by hand
   await sees('Bună dimineața, Ion');
   await phone.until(() => expect(phone.control.permissions.state().refusals.notifications).toBe(1));
 });
+
+test('the form of a press that found no position opens over the tab to which he went meanwhile', async () => {
+  phone.control.position.place(null);
+  await phone.signIn(mihai);
+  await phone.consent();
+  await sees('Bună dimineața, Mihai');
+  await phone.untilCoreIsReady();
+  await touch('tab-pontaj');
+  await sees('Apasă pentru check-in');
+  await touch('check-in-btn');
+  await sees('Se încarcă...');
+  await touch('tab-home');
+  await phone.until(async () => {
+    await phone.control.time.advance(500);
+    expect(phone.screen.texts()).toContain('Alege locul de muncă');
+  });
+});

@@ -49,7 +49,7 @@ interface TimeTrackingOptions {
   again?: unknown;
 }
 
-/** The worker's attendance by his own hand. Asks nothing, and follows nothing, while the screen is not in front. */
+/** The worker's attendance by his own hand. Asks nothing, and follows nothing, while nobody looks or waits. */
 export function useTimeTracking({ visible = true, told, again }: TimeTrackingOptions = {}): TimeTracking {
   const [view] = useState(() => new TimeTrackingView());
   const state = useStore(view.store);

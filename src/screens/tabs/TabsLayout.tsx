@@ -3,6 +3,7 @@ import { memo, useDeferredValue, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
+import { OverTabsHost } from '@/components/OverTabs';
 import { SessionExpiredModal } from '@/components/SessionExpiredModal';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
@@ -51,7 +52,8 @@ function WorkerTabs() {
   // Whoever has signed in since is not told, nor asked to sign in again.
   const isRefused = useAuthStore((state) => isSameSignIn(refused, new CapturedSession(state)));
   // At a kiosk anybody could sign its manager out.
-  const isSessionExpired = useIsKioskOpen() === false && isRefused;
+  const isHerself = useIsKioskOpen() === false;
+  const isSessionExpired = isHerself && isRefused;
   const sync = useSyncStatus();
   const { criticalPendingCount } = sync;
   const isTimeForWorkerServices = useIsTimeForWorkerServices();
@@ -83,6 +85,7 @@ function WorkerTabs() {
         {upgradeRequired && <UpgradeBanner />}
       </View>
       {isTimeForWorkerServices && <DeferredWorkerStartupServices />}
+      {isHerself && <OverTabsHost key={workerId} />}
       <SessionExpiredModal
         visible={isSessionExpired}
         canDismiss={criticalPendingCount === 0}

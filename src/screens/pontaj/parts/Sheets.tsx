@@ -1,4 +1,5 @@
 import { DayDisputeModal } from '@/components/hours/DayDisputeModal';
+import { OverTabs } from '@/components/OverTabs';
 import { SitePickerSheet } from '@/components/pontaj/SitePickerSheet';
 import { SuccessOverlay } from '@/components/SuccessOverlay';
 import { useMobileCopy } from '@/i18n';
@@ -22,7 +23,7 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
     tracking.activeSession ??
     (availableProject && { projectId: projectIdOf(availableProject) ?? undefined, projectName: availableProject.name });
   return (
-    <>
+    <OverTabs>
       <SitePickerSheet
         assignedSelection
         isOpen={screen.isPickerOpen}
@@ -47,6 +48,6 @@ export function Sheets({ screen }: { screen: PontajScreenState }) {
         projectName={disputed?.projectName}
         visits={screen.visits}
       />
-    </>
+    </OverTabs>
   );
 }

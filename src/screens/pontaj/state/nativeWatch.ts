@@ -60,13 +60,13 @@ export function getNativeUiEligibility(
   return { eligibility, fix: getPontajNativeDisplayFix(projection, eligibility, now) };
 }
 
-/** What the native core and the automatic tracking say, read only while the screen is in front. */
+/** What the native core and the automatic tracking say, read only while the screen follows it. */
 export class NativeWatch {
   readonly store = createStore<Watched>(() => ({
     ...NOTHING_READ,
     automation: seamlessTracking.getAutomationUiState(),
   }));
-  /** Another one for each time in front, so that no late answer counts for the next. */
+  /** Another one for each time, so that no late answer counts for the next. */
   private run: object | null = null;
 
   /** Answers its stop. */

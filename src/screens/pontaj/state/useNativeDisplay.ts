@@ -6,21 +6,21 @@ import { timers } from '@/utils/time';
 import { getNativeUiEligibility, NativeWatch, readDisplayScopeKey } from './nativeWatch';
 
 /** What the native core shows of the worker, for as long as it may be shown. */
-export function useNativeDisplay(isFocused: boolean, owner: NativeDisplayOwner) {
+export function useNativeDisplay(isFollowed: boolean, owner: NativeDisplayOwner) {
   const [watch] = useState(() => new NativeWatch());
   const reading = useStore(watch.store);
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => (isFocused ? watch.start() : undefined), [watch, isFocused]);
-  useEffect(() => (isFocused ? subscribeAttendanceSensingPrivacy(drawAgain) : undefined), [isFocused]);
+  useEffect(() => (isFollowed ? watch.start() : undefined), [watch, isFollowed]);
+  useEffect(() => (isFollowed ? subscribeAttendanceSensingPrivacy(drawAgain) : undefined), [isFollowed]);
 
   // What was being read under the earlier scope is dropped, and the next reading is seconds away.
-  const scopeKey = isFocused ? readDisplayScopeKey() : null;
+  const scopeKey = isFollowed ? readDisplayScopeKey() : null;
   useEffect(() => {
     if (scopeKey) void watch.refresh();
   }, [watch, scopeKey]);
 
   const { eligibility, fix } = getNativeUiEligibility(reading, owner);
-  const cutoffAt = isFocused && eligibility.allowed ? eligibility.cutoffAt : null;
+  const cutoffAt = isFollowed && eligibility.allowed ? eligibility.cutoffAt : null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have corrected the privacy clock
   useEffect(() => {
     const delay = (cutoffAt ?? Number.NaN) - getAttendancePrivacyNow();
