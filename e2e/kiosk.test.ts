@@ -63,12 +63,20 @@ test('a manager makes the phone the kiosk of a site', async () => {
     startTime: '08:00',
     endTime: '17:00',
   });
+  for (const name of ['Hala Unu', 'Hala Doi']) {
+    const projectId = phone.simulator.backend.change((db) => {
+      const { _id, _creationTime, ...titan } = db.get('projects', DEMONSTRATION.sites.titan)!;
+      return db.insert('projects', { ...titan, name })._id;
+    });
+    phone.office.publishShift({ workerId: elena, projectId, weekdays: [6], startTime: '08:00', endTime: '12:00' });
+  }
   await phone.beginShift(elena);
   entriesOfManager = phone.office.listEntries({ workerId: elena });
   await openKiosk();
   // His finger slips, or the kiosk moves on with the firm.
   await button(/^Reabilitare școală Titan/).click();
-  await button('Alege locul de muncă').click();
+  // Twice, to be sure, where the last of the sites comes under the finger.
+  await button('Alege locul de muncă').dblclick({ delay: 50, position: { x: 100, y: 10 } });
   await button(/^Bloc de locuințe Aviației/).click();
   phone.control.network.disconnect();
   await button('Deschide chioșcul').click();
