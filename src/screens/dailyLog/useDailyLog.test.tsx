@@ -29,11 +29,10 @@ test('an entry is about the site that he chose that day, until he comes to work 
     return result.current.todaysSite;
   };
   const choose = (id: string) => act(async () => result.current.selectLocation(id));
+  await choose('bloc');
+  expect([await siteAt('hala'), await siteAt('casa')]).toEqual(['bloc', 'casa']);
   await choose('hala');
-  expect([await siteAt(null), await siteAt('casa'), await siteAt(null)]).toEqual(['hala', 'casa', 'casa']);
-  await siteAt('casa');
-  await choose('hala');
-  expect([await siteAt('casa'), await siteAt(null)]).toEqual(['hala', 'hala']);
+  expect(await siteAt('casa')).toBe('hala');
   await act(() => phone.time.advance(24 * 3_600_000));
   expect([await siteAt(null), await siteAt('casa')]).toEqual(['bloc', 'casa']);
 });

@@ -1,5 +1,5 @@
 import { useIsFocused } from 'expo-router';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useFieldStoreRead } from '@/hooks/fieldWork/useFieldStoreRead';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useSiteNames } from '@/hooks/sites/useSiteNames';
@@ -27,11 +27,8 @@ export function useDailyLog() {
   const writtenAt = (isRead(sitesState) && written.answer) || [];
   const locations = withFormer(ownSites, writtenAt, nameOfSite);
   const worksAt = useCurrentShiftProjectId();
-  // Of the day: where he has come to work, unless he has tapped another one since, or written about it.
-  const [chosenId, selectLocation] = useStateOf(useOfficeToday(), worksAt);
-  useEffect(() => {
-    if (worksAt) selectLocation(worksAt);
-  }, [worksAt, selectLocation]);
+  // What he has tapped, or written about, counts that day until he comes to work at another one.
+  const [chosenId, selectLocation] = useStateOf<string | null>(`${useOfficeToday()} ${worksAt}`, null);
   const wished = [chosenId, worksAt];
   const todaysSite = viewedLocation(ownSites, ...wished);
   const projectId = viewedLocation(locations, ...wished);

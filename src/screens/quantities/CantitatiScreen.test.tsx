@@ -23,6 +23,9 @@ import { CantitatiScreen } from './CantitatiScreen';
 
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: jest.fn() } }));
 
+let mockWorksAt: string | null = null;
+jest.mock('@/hooks/useCurrentShiftProjectId', () => ({ useCurrentShiftProjectId: () => mockWorksAt }));
+
 const SITES = ['Bloc', 'Școală'].map((name) => ({ _id: name, name, status: 'in_executie' }));
 const RECORDED = { _id: '1', lineCode: '01', quantityDeltaMilli: 3000, dayKey: '2026-06-01', recordedByName: 'Dan' };
 /** The questions for a site wait until the test lets them go. */
@@ -96,6 +99,17 @@ test('lines are those of the chosen site, whichever answer comes last, and of th
   await screen.findByText('01 · 3 mc · 01.06 · Dan');
   act(() => useAuthStore.setState({ needsReLogin: true }));
   screen.getByText('Intră în cont pentru a trece cantități.');
+});
+
+test('it begins with the site where the chief is at work, until he chooses another one', async () => {
+  mockWorksAt = 'Școală';
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  const siteOf = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
+  await siteOf('Școală');
+  fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Bloc' }));
+  await siteOf('Bloc');
+  mockWorksAt = null;
 });
 
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {

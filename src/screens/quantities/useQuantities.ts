@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
+import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useLatest } from '@/hooks/useLatest';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
@@ -8,6 +9,7 @@ import { useRead } from '@/hooks/useRead';
 import { useStateOf } from '@/hooks/useStateOf';
 import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
+import { presentFirst } from '@/services/fieldWork/assignedProjects';
 import { networkLoss } from '@/services/foundation/callFailure';
 import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
 import { whenOnline } from '@/services/foundation/phoneOnline';
@@ -72,7 +74,8 @@ export function useQuantities(showForm: () => void) {
   const [unsentAt, setUnsentAt] = useState<Site[]>([]);
   // Without a connection nobody tells the chief's sites, and what he noted there would seem lost.
   const others = sitesState === 'loading' ? [] : unsentAt;
-  const sites = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
+  const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
+  const sites = presentFirst(offered, useCurrentShiftProjectId());
   const [chosenId, chooseSite] = useState<string | null>(null);
   // A form that was begun keeps its site until that can be listed.
   const first = chosenId && server.state !== 'ready' ? null : sites[0];

@@ -75,21 +75,24 @@ export function named(rows: readonly SiteRow[]): AssignedProject[] {
   });
 }
 
+/** A form begins with the first. */
+export const presentFirst = (offered: readonly AssignedProject[], presentId: string | null | undefined) => [
+  ...offered.filter(({ id }) => id === presentId),
+  ...offered.filter(({ id }) => id !== presentId),
+];
+
 /** The work locations that a form may offer: assigned to this worker by the server, and planned or under way. */
 export function resolveAssignedWorkerProjects(input: AssignedProjectsInput): AssignedProjectsState {
   const { companyId, kept = [], offline, isConnected, currentProjectId } = input;
-  const presentFirst = (offered: readonly AssignedProject[]) => [
-    ...offered.filter(({ id }) => id === currentProjectId),
-    ...offered.filter(({ id }) => id !== currentProjectId),
-  ];
+  const inOrder = (offered: readonly AssignedProject[]) => presentFirst(offered, currentProjectId);
   const obstacle = whyNoOffer(input);
   if ((obstacle === 'offline' || obstacle === 'loading') && kept.length > 0) {
-    return { kind: 'ready', projects: presentFirst(named(kept)), partial: false, offline, isConclusive: false };
+    return { kind: 'ready', projects: inOrder(named(kept)), partial: false, offline, isConclusive: false };
   }
   if (obstacle) return { kind: obstacle, projects: [], partial: false, offline, isConclusive: false };
 
   const { myProjects, bootstrap: answer } = input.bootstrap;
-  const projects = presentFirst(
+  const projects = inOrder(
     named(myProjects.filter((row) => row._id && !row.deletedAt && row.companyId === companyId && isOpenForWork(row))),
   );
   const partial = answer?.projects?.hasMore === true || (answer?.projects?.rows?.length ?? 0) > myProjects.length;
