@@ -1,3 +1,4 @@
+import { createRequest } from '@simulator/backend/rules/materials/requests';
 import { changeTask } from '@simulator/backend/rules/tasks/task';
 import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
@@ -16,6 +17,12 @@ const RECEIPTS = 'materialRequests:confirmReceiptForSession';
 const materials = () => phone.office.readMaterials();
 const stock = () => materials().stock.find(({ materialName }) => materialName === CEMENT)!.quantityMilli / 1000;
 const ofIon = <T extends { workerId: string }>(list: readonly T[]) => list.filter(({ workerId }) => workerId === ion);
+
+function rejectWaiting(): void {
+  for (const { _id: requestId, status } of materials().requests) {
+    if (status === 'pending') phone.office.decideMaterialRequest({ requestId, status: 'rejected', reason: 'Avem' });
+  }
+}
 
 async function chooseCement(): Promise<void> {
   await field('Ce material?').fill('cim');
@@ -41,9 +48,7 @@ beforeAll(async () => {
 });
 
 test('what a worker asked for is in the stock once, though the phone dies before it hears of the receipt', async () => {
-  for (const { _id: requestId, status } of materials().requests) {
-    if (status === 'pending') phone.office.decideMaterialRequest({ requestId, status: 'rejected', reason: 'Avem' });
-  }
+  rejectWaiting();
   await openMaterials();
   await press('Cerere nouă de materiale');
   await chooseCement();
@@ -181,4 +186,25 @@ test('the catalogue offers a material with its whole name, also with a long one'
   await field('Ce material?').fill('cuie');
   const { x, width } = (await button(`Alege ${name}`).boundingBox())!;
   expect(x + width).toBeLessThan(phone.page.viewportSize()!.width);
+});
+
+test('each request that a chief presses is approved, and none by the second press of whoever wants to be sure', async () => {
+  rejectWaiting();
+  phone.simulator.backend.change((db) => {
+    const now = phone.control.time.now();
+    const asked = { companyId: DEMONSTRATION.company, workerId: ion, projectId: DEMONSTRATION.sites.aviatiei };
+    const items = [{ materialName: 'Lavabilă', quantityMilli: 1000, unit: 'l' }];
+    for (const _ of Array(4)) createRequest({ db, now }, { ...asked, urgency: 'normal', createdAt: now, items });
+  });
+  const areLeft = (count: number) =>
+    until(() => expect(materials().requests.filter(({ status }) => status === 'pending')).toHaveLength(count));
+  await phone.handTo(vasile);
+  await openMaterials();
+  await button('Aprobă').first().click();
+  await areLeft(3);
+  await phone.pressTwice('Aprobă', 500);
+  await phone.rest();
+  await areLeft(2);
+  await phone.pressTwice('Aprobă', 900);
+  await areLeft(0);
 });

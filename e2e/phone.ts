@@ -96,6 +96,28 @@ export class BrowserPhone {
   readonly field = (name: string) => this.page.getByRole('textbox', { name, exact: true });
   /** Of buttons that are called the same, the one on top. */
   readonly press = (name: string | RegExp) => this.button(name).last().click();
+  /** The second press falls where the first one did, so long after the button has gone. */
+  async pressTwice(name: string, afterMs: number): Promise<void> {
+    const button = this.button(name).first();
+    await button.click({ trial: true });
+    const second = button.evaluate((pressed, delayMs) => {
+      const { left, top, width, height } = pressed.getBoundingClientRect();
+      return new Promise<void>((done) => {
+        const press = () => {
+          (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
+          done();
+        };
+        new MutationObserver((_, watch) => {
+          if (pressed.isConnected) return;
+          watch.disconnect();
+          setTimeout(press, delayMs);
+        }).observe(document, { childList: true, subtree: true });
+      });
+    }, afterMs);
+    await button.click();
+    await second;
+  }
+
   /** As if its address had been typed. */
   readonly openPath = (path: string) => this.page.goto(this.simulator.address + path);
 

@@ -6,14 +6,16 @@ import { decorative } from './Icon';
 
 /** As long as Android waits for the second of two taps, and a little more for a phone that draws slowly. */
 const SECOND_TAP_MS = 400;
+/** Whoever sees the same page as before takes longer. */
+const SECOND_PRESS_MS = 600;
 
 const useShield = create(() => ({ isUp: false }));
 let lowering: TimerHandle | null = null;
 
-function raise(): void {
+function raise(forMs = SECOND_TAP_MS): void {
   timers.clearTimeout(lowering);
   useShield.setState({ isUp: true });
-  lowering = timers.setTimeout(() => useShield.setState({ isUp: false }), SECOND_TAP_MS);
+  lowering = timers.setTimeout(() => useShield.setState({ isUp: false }), forMs);
 }
 
 /**
@@ -36,6 +38,6 @@ export function useTapShield(button: string | boolean | undefined): void {
   useLayoutEffect(() => {
     const before = shown.current;
     shown.current = button ?? before;
-    if (before !== undefined && shown.current !== before) raise();
+    if (before !== undefined && shown.current !== before) raise(SECOND_PRESS_MS);
   }, [button]);
 }
