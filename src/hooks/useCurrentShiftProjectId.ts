@@ -13,8 +13,8 @@ async function readLastSite(): Promise<string | null> {
   return latest?.projectId ?? null;
 }
 
-/** Where the worker is at work, else where he was last in this shift, or null. */
-export function useCurrentShiftProjectId(): string | null {
+/** Where the worker is at work, else where he was last in this shift, or null. Undefined until his visits are read. */
+export function useCurrentShiftProjectId(): string | null | undefined {
   const [heldId, setHeldId] = useState<string | null>(null);
   useEffect(
     () =>
@@ -25,7 +25,7 @@ export function useCurrentShiftProjectId(): string | null {
     [],
   );
   const { companyId, workerId } = useSessionOwner();
-  const { answer: lastId = null } = useRead(JSON.stringify([companyId, workerId]), readLastSite, {
+  const { answer: lastId } = useRead(JSON.stringify([companyId, workerId]), readLastSite, {
     follow: watchLedger,
     isPaused: !useIsScreenFocused(),
   });

@@ -12,7 +12,7 @@ jest.mock('@/hooks/sites/useOwnSites', () => ({
     ...{ state: 'ready', server: {} },
   }),
 }));
-let mockWorksAt: string | null;
+let mockWorksAt: string | null | undefined;
 jest.mock('@/hooks/useCurrentShiftProjectId', () => ({ useCurrentShiftProjectId: () => mockWorksAt }));
 
 beforeAll(async () => {
@@ -21,7 +21,7 @@ beforeAll(async () => {
 });
 
 test('an entry is about the site that he chose that day, until he comes to work at another one', async () => {
-  mockWorksAt = 'hala';
+  mockWorksAt = undefined;
   const { result, rerender } = renderHook(useDailyLog);
   const siteAt = async (worksAt: string | null) => {
     mockWorksAt = worksAt;
@@ -29,6 +29,9 @@ test('an entry is about the site that he chose that day, until he comes to work 
     return result.current.todaysSite;
   };
   const choose = (id: string) => act(async () => result.current.selectLocation(id));
+  await choose('casa');
+  // He was faster than his phone, which reads only now where he works.
+  expect(await siteAt('hala')).toBe('casa');
   await choose('bloc');
   expect([await siteAt('hala'), await siteAt('casa')]).toEqual(['bloc', 'casa']);
   await choose('hala');

@@ -28,8 +28,9 @@ export function useDailyLog() {
   const locations = withFormer(ownSites, writtenAt, nameOfSite);
   const worksAt = useCurrentShiftProjectId();
   // What he has tapped, or written about, counts that day until he comes to work at another one.
-  const [chosenId, selectLocation] = useStateOf<string | null>(`${useOfficeToday()} ${worksAt}`, null);
-  const wished = [chosenId, worksAt];
+  const [chosen, choose] = useStateOf<{ id: string; worksAt: typeof worksAt } | null>(useOfficeToday(), null);
+  const isChoiceOver = chosen?.worksAt !== undefined && chosen.worksAt !== worksAt;
+  const wished = [isChoiceOver ? null : chosen?.id, worksAt];
   const todaysSite = viewedLocation(ownSites, ...wished);
   const projectId = viewedLocation(locations, ...wished);
   const logs = useOfflineDailyLogs({ projectId });
@@ -58,7 +59,7 @@ export function useDailyLog() {
     nameOfSite,
     /** About which a new entry is. */
     todaysSite,
-    selectLocation,
+    selectLocation: (id: string) => choose({ id, worksAt }),
     isRefreshing,
     hasRefreshFailed,
     refresh,
