@@ -42,3 +42,18 @@ test('what is only tapped in a form that the phone has yet to read does not take
   await empty.load();
   expect(empty.store.getState().tapped).toEqual({ verdict: 'defective' });
 });
+
+test.each([
+  ['closing its form', {}],
+  ['a tap in it', { tapped: { verdict: 'defective' } }],
+])('what the phone could not read outlives %s', async (_, entered) => {
+  EnteredDraft.of(scope).set({ note: 'Frâna' });
+  await readAnew();
+  const draft = EnteredDraft.of(scope);
+  const locked = new Error('database is locked');
+  const reading = jest.spyOn(keyValue, 'getItem').mockRejectedValue(locked);
+  await draft.load();
+  reading.mockRestore();
+  draft.enter(entered);
+  expect(await readAnew()).toEqual({ note: 'Frâna' });
+});

@@ -48,8 +48,6 @@ const inUse = new Map<string, unknown>();
 export class EnteredDraft<Value> {
   readonly store = createStore<Entered<Value>>(() => ({}));
   private users = 0;
-  /** It was read, or something newer was entered. */
-  private isKnown = false;
   private loading: Promise<void> | null = null;
 
   private constructor(private readonly scope: EnteredScope | null) {}
@@ -83,7 +81,7 @@ export class EnteredDraft<Value> {
 
   readonly enter = (entered: Entered<Value>, here?: Place): void => {
     const next = enteredDrafts.edited(entered, here) as Entered<Value>;
-    if (this.isKnown || next.value !== undefined) this.keep(next);
+    if (this.hasWords() || next.value !== undefined) this.keep(next);
     else this.keepUnlessWritten(next);
   };
 
@@ -93,13 +91,17 @@ export class EnteredDraft<Value> {
   /** It was sent. */
   readonly clear = (): void => this.keep({});
 
+  /** Words that the worker sees. */
+  private hasWords(): boolean {
+    return this.store.getState().value !== undefined;
+  }
+
   private keep(entered: Entered<Value>): void {
-    this.isKnown = true;
     this.store.setState(entered, true);
     if (this.scope) enteredDrafts.save(this.scope, entered).catch(() => undefined);
   }
 
-  /** There may be words in a form that still looks empty. */
+  /** The phone may have yet to read the words of a form that looks empty, or could not read them. */
   private keepUnlessWritten(tapped: Entered<Value>): void {
     this.store.setState(tapped, true);
     const next = (stored: Entered<unknown>) => (stored.value === undefined ? tapped : stored);
@@ -116,8 +118,7 @@ export class EnteredDraft<Value> {
       .catch(loadAgain)
       .catch((): Entered<unknown> => ({}));
     const isAnything = stored.value !== undefined || (stored.tapped && !this.store.getState().tapped);
-    if (!this.isKnown && isAnything) this.store.setState(stored as Entered<Value>, true);
-    this.isKnown = true;
+    if (!this.hasWords() && isAnything) this.store.setState(stored as Entered<Value>, true);
   }
 }
 
