@@ -42,6 +42,7 @@ export function DetailsStep({ form, disputeType }: DetailsStepProps) {
         <DurationInput
           value={fields.duration}
           isInvalid={form.isDurationInvalid}
+          isOfMissingHours={disputeType === 'missing_hours'}
           recordedHours={form.recordedHours}
           onChange={(duration) => change({ duration })}
           onNext={() => description.current?.focus()}

@@ -165,6 +165,17 @@ test('a dialog that stood open overnight without a word is about the day on whic
   expect(toRomaniaDateKey((sent as { date: number }).date)).toBe(toRomaniaDateKey(officeTime.now()));
 });
 
+test('whoever misses hours is told to write all of the day, and nobody else is', async () => {
+  const hint = /^Scrie toate orele zilei/;
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
+  await press(/^Ore greșite/);
+  screen.getByLabelText('Ore lucrate');
+  expect(screen.queryByText(hint)).toBeNull();
+  await press('Schimbă ziua sau problema');
+  await press(/^Ore lipsă/);
+  screen.getByText(hint);
+});
+
 test('a day that nobody can read is told where it holds the dispute back', async () => {
   await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);
   fireEvent.changeText(screen.getByLabelText('Altă zi de contestat'), '31.02.2026');

@@ -17,12 +17,15 @@ interface PairProps {
 
 interface DurationInputProps extends PairProps {
   isInvalid: boolean;
+  /** Whoever misses one hour would write that one. */
+  isOfMissingHours: boolean;
   recordedHours: number | undefined;
   /** The keyboard's next key was pressed in the last field. */
   onNext: () => void;
 }
 
-export function DurationInput({ value, onChange, isInvalid, recordedHours, onNext }: DurationInputProps) {
+export function DurationInput(props: DurationInputProps) {
+  const { value, onChange, isInvalid, isOfMissingHours, recordedHours, onNext } = props;
   const { copy } = useMobileCopy();
   const minutesInput = useRef<TextInput>(null);
   const keypad = { keyboardType: 'number-pad', maxLength: 8, returnKeyType: 'next', submitBehavior: 'submit' } as const;
@@ -54,6 +57,7 @@ export function DurationInput({ value, onChange, isInvalid, recordedHours, onNex
           />
         </View>
       </View>
+      {isOfMissingHours && <CopyText style={type.small}>Scrie toate orele zilei, nu doar cele care lipsesc.</CopyText>}
       {isInvalid && (
         <CopyText accessibilityLiveRegion="polite" style={[type.warning, styles.invalid]}>
           Scrie ore întregi și minute între 0 și 59. Durata trebuie să fie între 1 minut și 16 ore.

@@ -28,6 +28,7 @@ export const disputeTexts = {
   Minute: 'Minutes',
   'Ore lucrate': 'Hours worked',
   'Minute lucrate': 'Minutes worked',
+  'Scrie toate orele zilei, nu doar cele care lipsesc.': 'Enter all hours of the day, not only the missing ones.',
   'Scrie ore întregi și minute între 0 și 59. Durata trebuie să fie între 1 minut și 16 ore.':
     'Enter whole hours and minutes between 0 and 59. The duration must be between 1 minute and 16 hours.',
   'În sistem:': 'Recorded:',
