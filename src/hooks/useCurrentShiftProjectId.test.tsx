@@ -4,6 +4,8 @@ import { act, renderHook, waitFor } from '@testing-library/react-native';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { withNativeAttendance } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import type { ActiveSession } from '@/services/timeTracking/timeTrackingService/types';
 import { useCurrentShiftProjectId } from './useCurrentShiftProjectId';
 
 const current = withNativeAttendance();
@@ -41,4 +43,18 @@ test('what he writes is about the site where he is at work, or was last in the s
   act(() => offlineSyncService.takenFromCore.tell());
   await waitFor(() => expect(result.current).toBeNull());
   unmount();
+});
+
+test('a phone without the ledger remembers where his visit was', async () => {
+  process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED = 'false';
+  const { result, unmount } = renderHook(useCurrentShiftProjectId);
+  for (const session of [{ projectId: SITE_A.id }, null]) {
+    await act(async () => {
+      timeTrackingService.activeSession = session as ActiveSession | null;
+      timeTrackingService.notifyListeners();
+    });
+  }
+  expect(result.current).toBe(SITE_A.id);
+  unmount();
+  delete process.env.EXPO_PUBLIC_OFFLINE_V2_ENABLED;
 });
