@@ -112,6 +112,34 @@ test('it begins with the site where the chief is at work, until he chooses anoth
   mockWorksAt = null;
 });
 
+test('on a page that stays open the next one is of the site to which the chief has come since, and a begun one keeps its own', async () => {
+  for (const { open } of gates.values()) open();
+  const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
+  const goTo = (site: string) => {
+    mockWorksAt = site;
+    screen.rerender(<CantitatiScreen />);
+  };
+  const type = (amount: string) => fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), amount);
+  mockWorksAt = 'Bloc';
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await press('01 Zid la Bloc');
+  type('2');
+  goTo('Școală');
+  await isAt('Bloc');
+  await press('Salvează cantitatea');
+  await isAt('Școală');
+  await press('01 Zid la Școală');
+  type('3');
+  screen.rerender(<View />);
+  goTo('Bloc');
+  await screen.findByDisplayValue('3');
+  await isAt('Școală');
+  await press('Salvează cantitatea');
+  await isAt('Bloc');
+  mockWorksAt = null;
+});
+
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {
   for (const { open } of gates.values()) open();
   phone.permissions.set('camera', 'granted');

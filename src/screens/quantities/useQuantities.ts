@@ -31,6 +31,7 @@ import {
   todayDayKey,
 } from '@/services/worksiteQuantities/quantityRules';
 import {
+  currentQuantityScope,
   drainWorksiteQuantities,
   listPhoneQuantities,
   listSitesOfUnsentQuantities,
@@ -78,9 +79,11 @@ export function useQuantities(showForm: () => void) {
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const sites = presentFirst(offered, useCurrentShiftProjectId());
   const [chosenId, chooseSite] = useState<string | null>(null);
-  // A form that was begun keeps its site until that can be listed.
-  const first = chosenId && server.state !== 'ready' ? null : sites[0];
-  const site = sites.find(({ id }) => id === chosenId) ?? first ?? null;
+  const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(''));
+  // A form that was begun keeps its site, also until that can be listed.
+  const wantedId = chosenId || form.siteId;
+  const first = wantedId && server.state !== 'ready' ? null : sites[0];
+  const site = sites.find(({ id }) => id === wantedId) ?? first ?? null;
   const records = useSiteRecords(site?.id ?? null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows may bring a refusal, or take one away
   useEffect(() => {
@@ -92,7 +95,6 @@ export function useQuantities(showForm: () => void) {
     listSitesOfUnsentQuantities().then(show, () => undefined);
   }, [records.phoneRows]);
   const [query, setQuery] = useStateOf(site?.id ?? '', '');
-  const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
   const today = useOfficeToday();
   // The screen may stay open overnight: what is then begun was not done yesterday.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs with each new day
@@ -164,8 +166,10 @@ export function useQuantities(showForm: () => void) {
 
   /** Tells how the sending ended, unless the chief has gone on to something else. */
   async function followSending(operationKey: string): Promise<void> {
-    const rows = await records.drain(true);
-    const row = rows.find((one) => one.operationKey === operationKey);
+    await records.drain(true);
+    const scope = currentQuantityScope();
+    // The page may show another site by now.
+    const row = scope && (await worksiteQuantitiesStore.read(scope, operationKey).catch(() => null));
     if (lastSave.current !== operationKey || !row) return;
     if (row.state === 'pending') return;
     if (row.state === 'sent') setNotice({ tone: 'ok', text: 'Trimisă. O vede și biroul.' });
@@ -200,8 +204,6 @@ export function useQuantities(showForm: () => void) {
     save: () => void saving.run(store),
     chooseLine(line: DevizLine) {
       if (!siteId) return;
-      // Also the site that was only offered first: the list may come anew in another order.
-      chooseSite(siteId);
       setForm((last) => withLine(last, line, siteId));
       setNotice(null);
       showForm();
@@ -235,7 +237,6 @@ export function useQuantities(showForm: () => void) {
         return setNotice({ tone: 'warn', text });
       }
       const corrected = formOfRefused(row, choosable.lines);
-      chooseSite(row.projectId);
       setForm(() => corrected);
       setQuery('');
       const text = corrected.line
