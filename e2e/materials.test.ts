@@ -194,17 +194,27 @@ test('each request that a chief presses is approved, and none by the second pres
     const now = phone.control.time.now();
     const asked = { companyId: DEMONSTRATION.company, workerId: ion, projectId: DEMONSTRATION.sites.aviatiei };
     const items = [{ materialName: 'Lavabilă', quantityMilli: 1000, unit: 'l' }];
-    for (const _ of Array(4)) createRequest({ db, now }, { ...asked, urgency: 'normal', createdAt: now, items });
+    for (const _ of Array(5)) createRequest({ db, now }, { ...asked, urgency: 'normal', createdAt: now, items });
   });
-  const areLeft = (count: number) =>
-    until(() => expect(materials().requests.filter(({ status }) => status === 'pending')).toHaveLength(count));
+  const waitingRequests = () => materials().requests.filter(({ status }) => status === 'pending').length;
+  const lookAtNext = async (left: number) => {
+    await sees(`De aprobat · ${left}`);
+    expect(waitingRequests()).toBe(left);
+    await phone.pass(1000);
+  };
   await phone.handTo(vasile);
   await openMaterials();
   await button('Aprobă').first().click();
-  await areLeft(3);
+  await lookAtNext(4);
   await phone.pressTwice('Aprobă', 500);
   await phone.rest();
-  await areLeft(2);
+  await lookAtNext(3);
   await phone.pressTwice('Aprobă', 900);
-  await areLeft(0);
+  await lookAtNext(1);
+  // He leaves at once.
+  const back = (await button('Înapoi').boundingBox())!;
+  await button('Aprobă').click();
+  await phone.page.mouse.click(back.x + back.width / 2, back.y + back.height / 2);
+  await phone.page.waitForURL((url) => url.pathname !== '/materiale');
+  await until(() => expect(waitingRequests()).toBe(0));
 });

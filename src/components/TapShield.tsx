@@ -7,7 +7,7 @@ import { decorative } from './Icon';
 /** As long as Android waits for the second of two taps, and a little more for a phone that draws slowly. */
 const SECOND_TAP_MS = 400;
 /** Whoever sees the same page as before takes longer. */
-const SECOND_PRESS_MS = 600;
+export const SECOND_PRESS_MS = 600;
 
 const useShield = create(() => ({ isUp: false }));
 let lowering: TimerHandle | null = null;

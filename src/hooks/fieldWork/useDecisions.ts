@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
-import { useTapShield } from '@/components/TapShield';
+import { SECOND_PRESS_MS } from '@/components/TapShield';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { type RefusalReason, refusalReason } from '@/services/foundation/refusalReason';
+import { sleep } from '@/utils/timeLimit';
 import { useOneAtATime } from '../useOneAtATime';
 
 interface DecidedList {
@@ -23,8 +24,6 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
   const [busyId, setBusyId] = useState<string | null>(null);
   const [message, setMessage] = useState<(DetailMessage & { unheardId?: string }) | null>(null);
   const { run } = useOneAtATime();
-  // The next row comes to lie under the finger of whoever presses twice, to be sure.
-  useTapShield(busyId !== null);
   const { unheardId } = message ?? {};
   return {
     busyId,
@@ -47,6 +46,8 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
         // Not awaited: on a silent network the next press would be lost meanwhile.
         void refresh();
         setBusyId(null);
+        // The next row comes to lie under the finger of whoever presses twice, to be sure.
+        await sleep(SECOND_PRESS_MS);
       }),
   };
 }

@@ -1,4 +1,4 @@
-import '@simulator/testing/phone';
+import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { Profiler } from 'react';
 import { Text } from 'react-native';
@@ -84,4 +84,18 @@ test('whoever decides a request after somebody else reads that it has changed, h
   await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
   await press('Aprobă');
   await screen.findByText('Cererea s-a schimbat între timp. Am citit lista din nou.');
+});
+
+test('whoever presses twice, to be sure, approves one request: the next one comes to lie under his finger', async () => {
+  const decideRequest = jest.fn(async () => undefined);
+  const loadRows = async () => ({ rows: [request('nisip'), request('ciment')], partial: false });
+  await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
+  await screen.findByText('De aprobat · 2');
+  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
+  await screen.findByText('De aprobat · 1');
+  fireEvent.press(screen.getByRole('button', { name: 'Aprobă' }));
+  expect(decideRequest).toHaveBeenCalledTimes(1);
+  await act(() => phone.time.advance(600));
+  await press('Aprobă');
+  expect(decideRequest).toHaveBeenCalledTimes(2);
 });
