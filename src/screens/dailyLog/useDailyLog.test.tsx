@@ -36,6 +36,9 @@ test('an entry is about the site that he chose that day, until he comes to work 
   expect([await siteAt('hala'), await siteAt('casa')]).toEqual(['bloc', 'casa']);
   await choose('hala');
   expect(await siteAt('casa')).toBe('hala');
+  // Back there he has chosen none.
+  expect([await siteAt('bloc'), await siteAt('casa')]).toEqual(['bloc', 'casa']);
+  await choose('hala');
   await act(() => phone.time.advance(24 * 3_600_000));
-  expect([await siteAt(null), await siteAt('casa')]).toEqual(['bloc', 'casa']);
+  expect([await siteAt('casa'), await siteAt(null)]).toEqual(['casa', 'bloc']);
 });

@@ -28,9 +28,14 @@ export function useDailyLog() {
   const locations = withFormer(ownSites, writtenAt, nameOfSite);
   const worksAt = useCurrentShiftProjectId();
   // What he has tapped, or written about, counts that day until he comes to work at another one.
-  const [chosen, choose] = useStateOf<{ id: string; worksAt: typeof worksAt } | null>(useOfficeToday(), null);
-  const isChoiceOver = chosen?.worksAt !== undefined && chosen.worksAt !== worksAt;
-  const wished = [isChoiceOver ? null : chosen?.id, worksAt];
+  const [chosenId, selectLocation] = useStateOf<string | null>(useOfficeToday(), null);
+  const [workedAt, setWorkedAt] = useState(worksAt);
+  if (workedAt !== worksAt) {
+    setWorkedAt(worksAt);
+    // He may have tapped before the phone had read where he works.
+    if (workedAt !== undefined) selectLocation(null);
+  }
+  const wished = [chosenId, worksAt];
   const todaysSite = viewedLocation(ownSites, ...wished);
   const projectId = viewedLocation(locations, ...wished);
   const logs = useOfflineDailyLogs({ projectId });
@@ -59,7 +64,7 @@ export function useDailyLog() {
     nameOfSite,
     /** About which a new entry is. */
     todaysSite,
-    selectLocation: (id: string) => choose({ id, worksAt }),
+    selectLocation,
     isRefreshing,
     hasRefreshFailed,
     refresh,
