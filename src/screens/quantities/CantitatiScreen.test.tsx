@@ -71,6 +71,7 @@ function navigation() {
 }
 
 beforeEach(async () => {
+  mockWorksAt = null;
   await (await worksiteQuantitiesV1SqliteClient.getDb()).exec('DELETE FROM quantity_outbox_v1');
   await quantityDrafts.save(BOGDAN, emptyForm());
   jest.spyOn(singleCalls, 'mutation').mockReturnValue(new Promise(() => undefined));
@@ -109,7 +110,6 @@ test('it begins with the site where the chief is at work, until he chooses anoth
   await siteOf('Școală');
   fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Bloc' }));
   await siteOf('Bloc');
-  mockWorksAt = null;
 });
 
 test('on a page that stays open the next one is of the site to which the chief has come since, and a begun one keeps its own', async () => {
@@ -129,15 +129,16 @@ test('on a page that stays open the next one is of the site to which the chief h
   await isAt('Bloc');
   await press('Salvează cantitatea');
   await isAt('Școală');
-  await press('01 Zid la Școală');
+  // One that he taps himself outlives the application, which Android ends behind the camera.
+  fireEvent.press(screen.getByRole('radio', { name: 'Șantierul Bloc' }));
+  await press('01 Zid la Bloc');
   type('3');
   screen.rerender(<View />);
-  goTo('Bloc');
+  screen.rerender(<CantitatiScreen />);
   await screen.findByDisplayValue('3');
-  await isAt('Școală');
   await press('Salvează cantitatea');
+  await waitFor(() => expect(screen.queryByDisplayValue('3')).toBeNull());
   await isAt('Bloc');
-  mockWorksAt = null;
 });
 
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {

@@ -79,7 +79,7 @@ export function useQuantities(showForm: () => void) {
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const sites = presentFirst(offered, useCurrentShiftProjectId());
   const [chosenId, chooseSite] = useState<string | null>(null);
-  const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(''));
+  const [form, setForm] = useKeptForm(({ siteId }) => siteId && chooseSite(siteId));
   // A form that was begun keeps its site, also until that can be listed.
   const wantedId = chosenId || form.siteId;
   const first = wantedId && server.state !== 'ready' ? null : sites[0];
@@ -271,13 +271,11 @@ function useSiteRecords(siteId: string | null) {
     if (!entries) throw new Error('month_unread');
     return entries.page;
   }
-  const readRows = async () => (await phone.refresh()) ?? NONE;
-
-  async function drain(force: boolean): Promise<QuantityEntry[]> {
+  async function drain(force: boolean): Promise<void> {
     const result = await drainWorksiteQuantities({ force }).catch(() => null);
     const needsChief = result?.stopped === 'session' || result?.stopped === 'blocked';
     setStopMessage(needsChief ? result.message : null);
-    return readRows();
+    await phone.refresh();
   }
 
   const latest = useLatest({ isFocused, drain, readLines: lines.refresh });
@@ -302,7 +300,7 @@ function useSiteRecords(siteId: string | null) {
     linesState: lines.state,
     month: month.answer ?? NONE,
     stopMessage,
-    readRows,
+    readRows: phone.refresh,
     readLines: lines.refresh,
     drain,
   };
