@@ -78,7 +78,8 @@ export interface KioskStatus {
 
 /**
  * Whoever shows himself again so soon mostly wants to be sure that he was checked in, or out. Whoever leaves after more than a
- * day's work may have told the kiosk that he comes when he left, and come to the next one.
+ * day's work may have told the kiosk that he comes when he left, and come to the next one. Whoever came at its old site may have
+ * come to the new one.
  */
 export interface KioskQuestion {
   asks: 'isLeaving' | 'isBack' | 'isNextDay';
