@@ -141,6 +141,30 @@ test('on a page that stays open the next one is of the site to which the chief h
   await isAt('Bloc');
 });
 
+const leaveFor = (minutes: number, reopen = () => act(() => phone.application.setState('active'))) => {
+  act(() => phone.application.setState('background'));
+  const left = clock.now();
+  jest.spyOn(clock, 'now').mockReturnValue(left + minutes * 60_000);
+  reopen();
+};
+
+test('another article is chosen at the site of the one before, until the chief has been away for an hour', async () => {
+  // Known, it would tell that the clock was only set.
+  serverTimeOffsetService.reset();
+  jest.spyOn(clock, 'now').mockReturnValue(getRomaniaDayStart(todayDayKey()) + 12 * 3_600_000);
+  for (const { open } of gates.values()) open();
+  mockWorksAt = 'Bloc';
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await press('01 Zid la Bloc');
+  mockWorksAt = 'Școală';
+  leaveFor(50);
+  await press('Alege alt articol');
+  await press('01 Zid la Bloc');
+  leaveFor(70);
+  await press('01 Zid la Școală');
+});
+
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {
   for (const { open } of gates.values()) open();
   phone.permissions.set('camera', 'granted');
@@ -312,17 +336,9 @@ describe('the day of a quantity', () => {
     expect(chosenDay()).toBe('Ziua azi');
     passDays(21);
     leaveApplication();
-    type('3');
+    await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua azi');
   });
-
-  const MINUTE = 60_000;
-  const leaveFor = (minutes: number, reopen = () => act(() => phone.application.setState('active'))) => {
-    act(() => phone.application.setState('background'));
-    const left = clock.now();
-    jest.spyOn(clock, 'now').mockReturnValue(left + minutes * MINUTE);
-    reopen();
-  };
 
   test('that he has chosen is that of his next item, until he has been away for an hour', async () => {
     chooseDay('ieri');
@@ -337,6 +353,7 @@ describe('the day of a quantity', () => {
     await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua ieri');
     leaveFor(70);
+    await press('01 Zid la Bloc');
     expect(chosenDay()).toBe('Ziua azi');
 
     chooseDay('ieri');

@@ -189,12 +189,12 @@ export function useQuantities(showForm: () => void) {
     form,
     change,
     chooseDay: (dayKey: string) => change({ dayKey, chosenDay: dayKey }),
-    /** He has other work in mind: it corrects nothing, and an old day stays only with its photos. */
+    /** He has other work at its site in mind: it corrects nothing, and an old day stays only with its photos. */
     dropLine: () =>
       setForm((last) => {
-        const { refused, line, photoUris } = last;
+        const { refused, line, photoUris, siteId } = last;
         const isOther = refused ? refused.lineCode === line?.lineCode : photoUris.length === 0;
-        return isOther ? nextForm(last) : { ...last, line: null };
+        return isOther ? { ...nextForm(last), siteId } : { ...last, line: null };
       }),
     days: daysToChoose(offeredDayKeys(), form),
     choosable,

@@ -12,7 +12,7 @@ import { type QuantityEntry, type QuantityScope, worksiteQuantitiesStore } from 
 export interface QuantityForm {
   /** The quantity is saved under it, so that a form which comes back after a kill is not saved twice. */
   operationKey: string;
-  /** Of the line. */
+  /** Of the line, or of the one that he let go of. */
   siteId: string | null;
   line: DevizLine | null;
   text: string;
@@ -59,11 +59,8 @@ export function asLeft(form: QuantityForm): QuantityForm {
 export const asFoundAgain = (form: QuantityForm) => (isWaitOver(form.absence) ? asBegunAnew(form) : form);
 
 /** Also where another day begins in front of him. */
-export const asBegunAnew = (form: QuantityForm): QuantityForm => ({
-  ...form,
-  chosenDay: undefined,
-  dayKey: isUntouched(form) ? todayDayKey() : form.dayKey,
-});
+export const asBegunAnew = (form: QuantityForm): QuantityForm =>
+  isUntouched(form) ? emptyForm() : { ...form, chosenDay: undefined };
 
 function isForm(value: unknown): value is QuantityForm {
   if (!isRecord(value)) return false;
