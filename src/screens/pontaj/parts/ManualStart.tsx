@@ -33,7 +33,7 @@ export function ManualStart({ screen }: { screen: PontajScreenState }) {
         disabled={!screen.canStart}
         onPress={() => actions.handleCheckIn()}
         reducedMotion={!screen.isMoving}
-        style={[styles.button, (screen.isReadOnly || isRecovering) && styles.waiting]}
+        style={[styles.button, !screen.canStart && !isCheckingIn && styles.waiting]}
         testID="check-in-btn"
       >
         {isCheckingIn ? (

@@ -45,6 +45,21 @@ test('whoever came by the kiosk ends his visit on the phone, also where it was s
   unmount();
 });
 
+test('a button that would do nothing rests: until his arrival or departure is through, neither can follow', async () => {
+  const ready = renderHook(usePontajScreen);
+  await waitFor(() => expect(ready.result.current.canStart).toBe(true));
+  act(() => ready.result.current.actions.store.setState({ isCheckingOut: true }));
+  expect(ready.result.current.canStart).toBe(false);
+  ready.unmount();
+
+  await comeByKiosk();
+  const atWork = renderHook(usePontajScreen);
+  await waitFor(() => expect(atWork.result.current.isStopReady).toBe(true));
+  act(() => atWork.result.current.actions.store.setState({ isCheckingIn: true }));
+  expect(atWork.result.current.isStopReady).toBe(false);
+  atWork.unmount();
+});
+
 test('the form for an arrival closes once he is seen to have come otherwise', async () => {
   await comeByKiosk();
   const { result, unmount } = renderHook(usePontajScreen);

@@ -66,6 +66,7 @@ export function usePontajScreen() {
   const mode = config.mode ?? 'manual';
   const { isCheckedIn } = truth;
   const isRecovering = !tracking.hasHydratedSession;
+  const isActing = acting.isCheckingIn || acting.isCheckingOut;
   const isStopReady = !isRecovering && tracking.isCheckedIn;
   // Until the copy of his old phone is here, this one takes over no visit that only the office has, and can end none.
   const stuckOwner = isCheckedIn && !isStopReady && companyId && workerId ? { companyId, workerId } : null;
@@ -158,8 +159,8 @@ export function usePontajScreen() {
     canSelfClock: resolveManualSelfCheckPolicy(config).canSelfClock,
     isRescueAllowed,
     rescueLabel: isRescueAllowed ? 'Pontează manual' : 'Cere ajutor pentru pontaj',
-    canStart: !acting.isCheckingIn && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
-    isStopReady,
+    canStart: !isActing && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
+    isStopReady: isStopReady && !acting.isCheckingIn,
     isWaitingForCopy: waiting.answer === true,
     availableProject: findAvailableProject(acting.lastFix, candidates),
     isRefreshing,

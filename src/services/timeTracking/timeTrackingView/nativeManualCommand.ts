@@ -143,13 +143,17 @@ async function submit(command: NativeManualFallbackCommand): Promise<NativeComma
   return answer ?? {};
 }
 
-/** The core has recorded the transition: what follows only brings it to the screen and to the backend sooner. */
+/**
+ * The core has recorded the transition: what follows only brings it to the screen and to the backend sooner. Whoever has
+ * left may be at his next site, and press at once.
+ */
 async function carryOn(action: ManualAction, view: ActingView): Promise<void> {
   const refresh = view.refreshNativeProjection();
   await withTimeLimit(refresh, STEP_LIMIT_MS, `native_manual_${action}_projection_refresh_timeout`).catch(
     warn('Native projection refresh timed out'),
   );
-  await answerWithin(deliver(action, view), SYNC_PATIENCE_MS);
+  const delivery = deliver(action, view);
+  if (action === 'checkin') await answerWithin(delivery, SYNC_PATIENCE_MS);
 }
 
 /** Never rejects. */

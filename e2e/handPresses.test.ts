@@ -1,0 +1,35 @@
+import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
+
+const { mihai } = DEMONSTRATION.workers;
+const { aviatiei, titan } = DEMONSTRATION.sites;
+
+const phone = phoneInBrowser();
+const { part, button, press } = phone;
+
+const start = async () => {
+  await part('check-in-btn').click();
+  await phone.waitForCheckIn('Check-in reușit!');
+  await press('OK');
+};
+const finish = () => button('Am terminat').click();
+
+beforeAll(async () => {
+  await phone.page.setViewportSize({ width: 360, height: 640 });
+  phone.office.publishShift({ workerId: mihai, projectId: titan, weekdays: [2], startTime: '07:00', endTime: '16:00' });
+  phone.standOn(aviatiei);
+  await phone.beginShift(mihai);
+  await part('tab-pontaj').click();
+  await phone.page.getByText('Ești la Bloc de locuințe Aviației').first().waitFor();
+});
+
+test('whoever forgets to leave his first site is at work at the second one by two presses in a row', async () => {
+  await start();
+  await phone.pass(10 * MINUTE);
+  phone.standOn(titan);
+  await phone.pass(5 * MINUTE);
+  const arrivedAt = phone.control.time.now();
+  await finish();
+  await start();
+  const { projectId } = await phone.entry(mihai, ({ checkIn }) => checkIn >= arrivedAt);
+  expect(projectId).toBe(titan);
+});
