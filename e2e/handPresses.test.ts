@@ -33,3 +33,12 @@ test('whoever forgets to leave his first site is at work at the second one by tw
   const { projectId } = await phone.entry(mihai, ({ checkIn }) => checkIn >= arrivedAt);
   expect(projectId).toBe(titan);
 });
+
+test('whoever allowed his location "only this time" is asked by his press, and needs no review', async () => {
+  await finish();
+  phone.control.permissions.takeBack('locationForeground');
+  // Where he was seen a moment ago is believed for as long.
+  await phone.pass(2 * MINUTE);
+  await button('Activează locația').waitFor();
+  await start();
+});

@@ -8,6 +8,8 @@ type Decision = 'granted' | 'denied';
 interface PermissionsState {
   statuses: Record<PermissionName, Status>;
   refusals: Partial<Record<PermissionName, number>>;
+  /** It was allowed "only this time": Android says that it may not be asked for any more, and asks all the same. */
+  takenBack?: PermissionName;
   exactLocation: boolean;
   locationServices: boolean;
   exactAlarms: boolean;
@@ -50,14 +52,15 @@ export function createPermissions(keep: Keep, application: Pick<Application, 'be
     const statuses = { ...kept.value.statuses, [name]: status };
     if (name === 'locationForeground' && status !== 'granted') statuses.locationBackground = status;
     const { [name]: _, ...others } = kept.value.refusals;
-    change(status === 'undetermined' ? { statuses, refusals: others } : { statuses });
+    change({ statuses, takenBack: undefined, ...(status === 'undetermined' && { refusals: others }) });
   };
+  const isSilent = (name: PermissionName) => (kept.value.refusals[name] ?? 0) >= REFUSALS_BEFORE_SILENCE;
   const read = (name: PermissionName): PermissionAnswer => {
-    const { statuses, refusals, exactLocation } = kept.value;
+    const { statuses, takenBack, exactLocation } = kept.value;
     const status = statuses[name];
     const answer: PermissionAnswer = {
       status,
-      canAskAgain: status === 'granted' || (refusals[name] ?? 0) < REFUSALS_BEFORE_SILENCE,
+      canAskAgain: status === 'granted' || (takenBack !== name && !isSilent(name)),
     };
     if (!name.startsWith('location')) return answer;
     return { ...answer, accuracy: status !== 'granted' ? 'none' : exactLocation ? 'fine' : 'coarse' };
@@ -71,7 +74,7 @@ export function createPermissions(keep: Keep, application: Pick<Application, 'be
     get: async (name) => read(name),
     async request(name) {
       const present = read(name);
-      if (present.status === 'granted' || !present.canAskAgain) return present;
+      if (present.status === 'granted' || isSilent(name)) return present;
       // Android does not offer "all the time" to an application that may not see the position at all.
       if (name === 'locationBackground' && read('locationForeground').status !== 'granted') return present;
       return application.below(async () => {
@@ -103,6 +106,10 @@ export function createPermissions(keep: Keep, application: Pick<Application, 'be
     control: {
       state: () => ({ ...kept.value, questions: questions.map(({ name }) => name) }),
       set,
+      takeBack(name: PermissionName) {
+        set(name, 'denied');
+        change({ takenBack: name });
+      },
       setExactLocation: (exactLocation: boolean) => change({ exactLocation }),
       setLocationServices: (locationServices: boolean) => change({ locationServices }),
       setExactAlarms: (exactAlarms: boolean) => change({ exactAlarms }),

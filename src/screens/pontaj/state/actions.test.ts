@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
+import { permissions } from '#platform/permissions';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { type PontajConfigView, pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { type AlertRequest, alertService } from '@/services/feedback/alertService';
@@ -59,6 +60,7 @@ beforeEach(() => {
     hasFinished: false,
     recordsAlone: true,
     isLookedFor: false,
+    lacksPermission: false,
     isHistoryReady: true,
     isReadOnly: false,
     candidates: [{ _id: 'casa', name: 'Casa', companyId: 'firma-1', location: { lat: 44, lng: 26, radius: 100 } }],
@@ -70,6 +72,7 @@ beforeEach(() => {
       projectIds: ['casa'],
     },
     readFix: () => fixAt(44),
+    askCore: async () => undefined,
   };
   actions = new PontajActions(() => facts);
 });
@@ -216,6 +219,29 @@ describe('a press before the phone sees him', () => {
     expect([checkIn.mock.calls, titles()]).toEqual([sent, told]);
     expect(actions.store.getState().isPickerOpen).toBe(told.length === 0);
   });
+
+  test.each([
+    ['granted', [['casa', 'Casa']]],
+    ['denied', []],
+  ] as const)(
+    'asks once for the permission that Android has taken back, and goes on when it is %s',
+    async (answer, sent) => {
+      phone.permissions.takeBack('locationForeground');
+      phone.permissions.answerRequestsWith(answer);
+      const ask = jest.spyOn(permissions, 'request');
+      facts = { ...facts, isLookedFor: false, lacksPermission: true };
+      // What the page shows comes from the core, and it need not answer at once.
+      facts.askCore = async () => {
+        if (phone.permissions.state().statuses.locationForeground !== 'granted') return;
+        facts = { ...facts, isLookedFor: true, lacksPermission: false };
+        if (look.mock.calls.length > 3) look.mockReturnValue(fixAt(44));
+      };
+      await actions.handleCheckIn();
+      expect([checkIn.mock.calls, actions.store.getState().isPickerOpen]).toEqual([sent, sent.length === 0]);
+      expect(ask.mock.calls).toEqual([['locationForeground']]);
+      phone.permissions.answerRequestsWith('granted');
+    },
+  );
 
   test('tells the next worker nothing', async () => {
     const pressed = actions.handleCheckIn();

@@ -16,6 +16,7 @@ import { chooseProjectAt, projectIdOf } from '@/services/sites/projectPlace';
 import { type ManualRescueDecision, resolvePontajManualRescue } from '@/services/timeTracking/manualRescue';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ActiveSession, CheckInResult } from '@/services/timeTracking/timeTrackingService/types';
+import { askForPermission } from '@/services/workerSession/permissionState';
 import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore';
 import { isSignedIn, readSignedInWorker } from '@/store/signedIn';
 import { asClockStandsNow, isWaitOver, phoneTime, startWait, type Wait } from '@/utils/time';
@@ -51,12 +52,16 @@ export interface ActionFacts {
   recordsAlone: boolean;
   /** He lets the phone see where he is. */
   isLookedFor: boolean;
+  /** He would let it, and begins each visit by a press. */
+  lacksPermission: boolean;
   isHistoryReady: boolean;
   isReadOnly: boolean;
   candidates: readonly ProjectRecord[];
   assignmentScope: ManualAttendanceScope | null;
   /** The native core's position, if it may still be used. */
   readFix(): NativeDisplayFix | null;
+  /** Else the screen asks it every few seconds. */
+  askCore(): Promise<void>;
 }
 
 interface LastFix extends NativeDisplayFix {
@@ -76,7 +81,7 @@ export interface ActionState {
 
 export const WEAK_ACCURACY_M = 100;
 
-/** The core looks where he is as soon as it may, and the screen asks it every few seconds. */
+/** The core looks where he is as soon as it may. */
 const MOST_LOOKS = 20;
 const LOOKS_EVERY_MS = 500;
 
@@ -256,13 +261,20 @@ export class PontajActions {
     if (hasFinished) tellBackAtWork();
   }
 
-  /** Waits for it. */
+  /** Waits for it. Android takes back what he allowed "only this time", and nobody else asks him again. */
   private async findFix(weakestM: number): Promise<NativeDisplayFix | null> {
+    let isAsked = false;
     for (let looks = 0; ; looks += 1) {
-      const { isLookedFor, isCheckedIn, readFix } = this.readFacts();
+      const { isLookedFor, lacksPermission, isCheckedIn, readFix, askCore } = this.readFacts();
       const fix = readFix();
       if (fix && (fix.accuracyM ?? 0) <= weakestM) return fix;
-      if (!isLookedFor || isCheckedIn || looks === MOST_LOOKS) return null;
+      if (isCheckedIn || looks === MOST_LOOKS) return null;
+      if (lacksPermission && !isAsked) {
+        isAsked = true;
+        await askForPermission('location').catch(() => undefined);
+        await askCore();
+      } else if (isLookedFor) void askCore();
+      else return null;
       await sleep(LOOKS_EVERY_MS);
     }
   }

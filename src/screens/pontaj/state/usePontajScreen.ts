@@ -18,6 +18,7 @@ import { useReadOnlyMode } from '@/hooks/useReadOnlyMode';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useSessionOwner } from '@/hooks/useSessionOwner';
 import { useTimeTracking } from '@/hooks/useTimeTracking';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { configReadState } from '@/services/attendanceMode/configReadState';
 import { resolveManualSelfCheckPolicy } from '@/services/attendanceMode/manualSelfCheckPolicy';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -45,6 +46,7 @@ export function usePontajScreen() {
   const owner = { companyId, workerId };
   const hasNoConsent = useAuthStore((session) => session.hasTrackingConsent === false);
   const isConsentRefused = useAuthStore((session) => session.trackingConsentAccepted === false);
+  const isConsentMissing = hasNoConsent || isConsentRefused;
   const reducedMotion = useReducedMotion() || shouldDisableShellAnimatedTransitions();
   // The older store has no say where the ledger records.
   const isReadOnly = useReadOnlyMode() && !isOfflineV2Enabled();
@@ -92,7 +94,7 @@ export function usePontajScreen() {
     candidates,
     isRecovering,
     isHistoryReady,
-    isConsentMissing: hasNoConsent || isConsentRefused,
+    isConsentMissing,
   });
 
   const facts: ActionFacts = {
@@ -103,11 +105,13 @@ export function usePontajScreen() {
     hasFinished: view.hasFinished,
     recordsAlone: view.status.startsAlone || view.isBackedUp,
     isLookedFor: view.placeholderKind === 'searching',
+    lacksPermission: view.placeholderKind === 'permission' && !isConsentMissing && checksInByHand(),
     isHistoryReady,
     isReadOnly,
     candidates,
     assignmentScope: manualAttendanceScope,
     readFix: () => getNativeUiEligibility(watch.store.getState(), owner).fix,
+    askCore: () => watch.refresh(),
   };
   const isRescueAllowed = getManualRescueDecision(facts).allowed;
   const latestFacts = useLatest(facts);
