@@ -1,3 +1,4 @@
+import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { mihai } = DEMONSTRATION.workers;
@@ -41,4 +42,18 @@ test('whoever allowed his location "only this time" is asked by his press, and n
   await phone.pass(2 * MINUTE);
   await button('Activează locația').waitFor();
   await start();
+});
+
+test('who needs an approval reads that his chief was sent his arrival', async () => {
+  await finish();
+  phone.office.setAttendanceRules({ workerId: mihai, attendanceMode: 'supervisor_approval' });
+  await phone.page.getByText('Pontajul necesită aprobarea responsabilului.').waitFor();
+  // A busy machine can take longer to send one than he is kept waiting.
+  await until(async () => {
+    await part('check-in-btn').click();
+    const told = await phone.page.getByText(/^(Pontaj (trimis|salvat)|Acțiune în)/).textContent();
+    await press('OK');
+    await finish();
+    expect(told).toBe('Pontaj trimis pentru aprobare');
+  });
 });

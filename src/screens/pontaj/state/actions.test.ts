@@ -131,13 +131,13 @@ describe('the start button', () => {
   });
 
   test.each([
-    [true, true, 'Pontaj trimis pentru aprobare'],
-    [true, false, 'Pontaj salvat cu verificare'],
-    [false, true, 'Pontaj salvat cu verificare'],
-  ])('says that the supervisor was sent it only once it was: %s, %s', async (success, isUpToDate, title) => {
+    [true, 0, 'Pontaj trimis pentru aprobare'],
+    [true, 1, 'Pontaj salvat cu verificare'],
+    [false, 0, 'Pontaj salvat cu verificare'],
+  ])('says that the supervisor was sent it only once it was: %s, %s', async (success, pendingCount, title) => {
     config = { mode: 'supervisor_approval', requiresSupervisorApproval: true };
-    jest.spyOn(offlineSyncService, 'sync').mockResolvedValue({ success } as SyncResult);
-    jest.spyOn(offlineSyncService, 'isUpToDate').mockResolvedValue(isUpToDate);
+    jest.spyOn(offlineSyncService, 'startAndForceSync').mockResolvedValue({ success } as SyncResult);
+    jest.spyOn(offlineSyncService, 'getStatus').mockReturnValue({ pendingCount } as SyncStatus);
     await actions.handleCheckIn();
     expect(titles()).toEqual([title]);
   });

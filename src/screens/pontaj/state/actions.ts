@@ -322,9 +322,11 @@ export class PontajActions {
   }
 }
 
-/** A pass that began after the press has brought it through. */
+/** What his chief has yet to approve is not waiting to be sent. */
 async function wasSent(): Promise<boolean> {
-  const isSent = offlineSyncService.sync().then(({ success }) => success && offlineSyncService.isUpToDate());
+  const isSent = offlineSyncService
+    .startAndForceSync()
+    .then(({ success }) => success && offlineSyncService.getStatus().pendingCount === 0);
   return (await answerWithin(isSent, SENDING_LIMIT_MS).catch(() => false)) === true;
 }
 
