@@ -238,6 +238,20 @@ test('whose visit began where the kiosk stood before is asked whether he has com
   expect(kiosk.getActiveSessions()).toMatchObject([{ workerId: 'dan', projectId: 'p-new' }]);
 });
 
+test('who came just before the kiosk’s site was put right has come to the new one when he shows himself again', async () => {
+  const kiosk = await setUp();
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  pass(4 * MINUTE);
+  await kiosk.setProject('p-new', 'Bloc Nou');
+  const arrival = { success: true, worker: { id: 'dan', name: 'Dan' }, isCheckOut: false };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toEqual(arrival);
+  await createEngine().pushAttendanceCoreOutbox();
+  expect(await visitsInLedger()).toMatchObject([
+    { projectId: SITE_A.id, checkOut: current.phone.now },
+    { projectId: 'p-new', checkIn: current.phone.now, checkOut: null },
+  ]);
+});
+
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
   let kiosk = await setUp();
   const cameAt = current.phone.now;

@@ -139,7 +139,13 @@ export class KioskService {
     const worker = { id, name };
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && cameAtOf(session);
-    if (isJustNow(cameAt)) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
+    if (isJustNow(cameAt)) {
+      const isSiteSame = session?.projectId === this.store.config.value?.projectId;
+      if (isSiteSame) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
+      // The kiosk has been moved, or its site put right: he has come to that.
+      const departure = await this.processCheckInOut(id, name, authMethod);
+      return departure.isCheckOut ? this.processCheckInOut(id, name, authMethod) : departure;
+    }
     const left = session ? undefined : this.lastDepartureOf(id);
     if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };
     return this.processCheckInOut(id, name, authMethod);
