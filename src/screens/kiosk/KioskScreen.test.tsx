@@ -123,6 +123,20 @@ test.each([
   phone.storage.setFaults([]);
 });
 
+test('who chooses a site again comes back to the opening question without another one', async () => {
+  jest.spyOn(kioskService, 'initialize').mockRestore();
+  signInAs(BOGDAN);
+  useAuthStore.setState(({ user }) => ({ user: { ...user!, role: 'manager' } }));
+  await kioskService.setProject('bloc', 'Bloc');
+  await open('Deschizi chioșcul?');
+  for (const goBack of [pressBack, () => press('Înapoi')]) {
+    await press('Alege locul de muncă');
+    await screen.findByText('Configurare Kiosk');
+    await goBack();
+    await screen.findByText('Deschizi chioșcul?');
+  }
+});
+
 test('its sites are not looked for without an end while nobody answers', async () => {
   const localQueryResult = () => {
     throw backendIsSilent();

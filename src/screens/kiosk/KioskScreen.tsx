@@ -40,37 +40,40 @@ export function KioskScreen() {
 }
 
 function KioskContent() {
-  const { state, view, refresh, chooseProject, chooseAgain, tryAgain } = useKiosk();
+  const { state, view, refresh, chooseProject, chooseAgain, keepChosen, tryAgain } = useKiosk();
   const isOpen = useIsKioskOpen();
   useTapShield(state === 'loading' ? undefined : state);
   if (state === 'ready' && isOpen === false)
     return <OpeningQuestion site={view.status.config?.projectName ?? ''} onChooseSite={chooseAgain} />;
   if (state === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;
-  return <NotReady state={state} onChoose={chooseProject} onTryAgain={tryAgain} />;
+  return <NotReady state={state} onChoose={chooseProject} onKeepChosen={keepChosen} onTryAgain={tryAgain} />;
 }
 
 interface NotReadyProps {
   state: ReadState;
   onChoose: (project: BootstrapProject) => void;
+  /** Where a site is chosen already. */
+  onKeepChosen: (() => void) | undefined;
   onTryAgain: () => void;
 }
 
 /** Of a kiosk that was open before: a restart leads whoever stands before it here, and no PIN can be checked. */
-function NotReady({ state, onChoose, onTryAgain }: NotReadyProps) {
+function NotReady({ state, onChoose, onKeepChosen, onTryAgain }: NotReadyProps) {
   const { copy } = useMobileCopy();
   // Also of one that is set up, for as long as nobody knows whether it is open.
   const isLoading = state === 'loading' || state === 'ready';
   const wasOpened = useIsKioskOpen() !== false;
   const { exit, isAskedToSignOut, closeQuestion } = useExitWithoutPin();
   // Its PINs are there in a moment, and hers leads out.
-  const onBack = () => {
+  const leave = () => {
     if (!isLoading) void exit();
   };
-  useBackKeyWhile(wasOpened, onBack);
+  const onBack = onKeepChosen ?? (wasOpened ? leave : undefined);
+  useBackKeyWhile(onBack !== undefined, () => onBack?.());
   return (
     <>
       {state === 'empty' ? (
-        <KioskSetUp onChoose={onChoose} onBack={wasOpened ? onBack : undefined} />
+        <KioskSetUp onChoose={onChoose} onBack={onBack} />
       ) : (
         <View style={[layout.centre, styles.waiting]}>
           {isLoading ? (

@@ -35,7 +35,9 @@ export function useKiosk() {
       () => void alertService.show({ title: 'Eroare', message: 'Proiectul nu a putut fi salvat. Încearcă din nou.' }),
     );
   const chooseAgain = () => opening.amend(() => null);
-  return { state: opening.state, view, refresh, chooseProject, chooseAgain, tryAgain: opening.refresh };
+  const isChoosingAgain = opening.state === 'empty' && Boolean(view.status.config?.projectId);
+  const keepChosen = isChoosingAgain ? () => opening.amend(() => true) : undefined;
+  return { state: opening.state, view, refresh, chooseProject, chooseAgain, keepChosen, tryAgain: opening.refresh };
 }
 
 /** Keeps the kiosk's PINs and cards in step with the backend. */
