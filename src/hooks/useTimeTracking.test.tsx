@@ -121,6 +121,7 @@ test('the held visit is settled with the server’s open entry, and not for ever
   const others = [
     { _id: 'e0', workerId: 'ion' },
     { _id: 'e9', workerId: 'ana', checkOut: 2 },
+    { _id: 'e8', workerId: 'ana', operationalState: 'interrupted' },
   ];
   answer({ 'timeEntries:listTodayForSession': [...others, entry] });
   answer({ 'timeEntries:listTodayForSession': [...others, { ...entry }] });

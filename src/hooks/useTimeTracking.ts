@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { isAttendanceOperationallyActive } from '@/database/offlineV2/store/isAttendanceOperationallyActive';
 import { cameAtOf } from '@/services/attendanceCore/activeSessionPointer';
 import type { SyncTruthState } from '@/services/foundation/reliability/syncTruth';
 import { deriveSyncTruth } from '@/services/timeTracking/syncTruth';
@@ -117,7 +118,9 @@ function useServerAttendance(visible: boolean, workerId: string | null) {
     rows && workerId ? (rows.find((row) => row.workerId === workerId && isWanted(row)) ?? null) : undefined;
   return {
     entries,
-    openEntry: ownOf(entries, ({ checkOut }) => !checkOut),
+    openEntry: ownOf(entries, ({ checkOut, operationalState }) =>
+      isAttendanceOperationallyActive(checkOut, operationalState),
+    ),
     presence: ownOf(presences, ({ live }) => live),
   };
 }
