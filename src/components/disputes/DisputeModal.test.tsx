@@ -152,6 +152,27 @@ test('a dispute about another day names the site and the hours of that day, not 
   expect(sent).not.toHaveProperty('timeEntryId');
 });
 
+test('who forgot to leave is asked once for the hours of that day, and may send without them', async () => {
+  mutation.mockResolvedValue({ success: true });
+  const checkIn = officeTime.now() - 24 * 3_600_000;
+  const weekEntries = [{ date: toRomaniaDateKey(checkIn), checkIn, operationalState: 'interrupted' }];
+  await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ weekEntries, onClose, onSuccess }} />);
+  await press('Ieri');
+  await press(/^Ore lipsă/);
+  fireEvent.changeText(screen.getByLabelText('Descrie problema'), MESSAGE);
+  const send = screen.getByText('Trimite contestația');
+  act(() => {
+    fireEvent.press(send);
+    fireEvent.press(send);
+  });
+  expect(alertService.current()?.title).toBe('Cât ai lucrat în total?');
+  await act(async () => alertService.current()!.answer(0));
+  expect([alertService.current(), await waiting()]).toEqual([null, []]);
+  await press('Trimite contestația');
+  await screen.findByText('Contestație trimisă', {}, PATIENCE);
+  expect(mutation.mock.lastCall![1]).not.toHaveProperty('claimedHours');
+});
+
 test('a dialog that stood open overnight without a word is about the day on which it is written', async () => {
   mutation.mockResolvedValue({ success: true });
   await showSignedIn(<DisputeModal isOpen {...BOGDAN} {...{ onClose, onSuccess }} />);

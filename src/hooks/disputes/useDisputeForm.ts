@@ -10,6 +10,7 @@ import {
   sendAtOnce,
 } from '@/services/submissions';
 import {
+  areHoursLeftOut,
   buildDispute,
   type DisputedEntry,
   type DisputeFields,
@@ -59,6 +60,13 @@ const ALERTS: Partial<Record<DisputeProblem, AlertRequest>> = {
   },
 };
 
+const HOURS_QUESTION: AlertRequest = {
+  title: 'Cât ai lucrat în total?',
+  message: 'Pontajul nu are ora plecării. Doar tu știi câte ore ai lucrat în acea zi.',
+  buttons: ['Scriu orele', 'Trimite așa'],
+  destructive: true,
+};
+
 function instantOrNull(time: DisputeOpening['initialDate']): number | null {
   const instant = new Date(time ?? Number.NaN).getTime();
   return Number.isNaN(instant) ? null : instant;
@@ -92,6 +100,8 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
   const [isBusy, setBusy] = useState(false);
   const [outcome, setOutcome] = useState<'sent' | 'kept' | 'refused'>('kept');
   const isTaken = useRef(false);
+  /** Who does not remember must not invent them. */
+  const isAskedForHours = useRef(false);
 
   const days = useMemo(() => dayChoices(today, initial.day), [today, initial]);
   // What the opener knows is of the day for which it was opened.
@@ -144,7 +154,7 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
     opening.onSuccess?.();
   }
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     if (isTaken.current || !isCurrent()) return;
     const timeEntryId = known && 'timeEntryId' in known ? known.timeEntryId : null;
     const about = { projectId: known?.projectId ?? undefined, timeEntryId: timeEntryId ?? undefined };
@@ -158,9 +168,16 @@ export function useDisputeForm(owner: { companyId: string; workerId: string }, o
       return;
     }
     isTaken.current = true;
+    if (!isAskedForHours.current && areHoursLeftOut(dispute, weekEntries, today)) {
+      isAskedForHours.current = true;
+      const answer = await alertService.show(HOURS_QUESTION);
+      if (!isCurrent()) return;
+      isTaken.current = answer === 1;
+      if (!isTaken.current) return;
+    }
     setBusy(true);
     void hapticService.medium();
-    void queueAndSend(dispute);
+    await queueAndSend(dispute);
   }
 
   function close(): void {

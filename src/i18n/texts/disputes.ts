@@ -54,6 +54,11 @@ export const disputeTexts = {
   'Descriere prea scurtă': 'Description too short',
   'Te rugăm să descrii problema în cel puțin 10 caractere pentru a putea înțelege situația.':
     'Please describe the problem in at least 10 characters so we can understand what happened.',
+  'Cât ai lucrat în total?': 'How long did you work in total?',
+  'Pontajul nu are ora plecării. Doar tu știi câte ore ai lucrat în acea zi.':
+    'Your record has no departure time. Only you know how many hours you worked that day.',
+  'Scriu orele': 'Enter the hours',
+  'Trimite așa': 'Send as it is',
   'Contestația nu a fost salvată': "Your dispute wasn't saved",
   'Verifică spațiul telefonului și încearcă din nou.': "Check your phone's storage and try again.",
   'Închizi fără să trimiți?': 'Close without sending?',

@@ -1,5 +1,6 @@
 import { toRomaniaDateKey } from '@/utils/romaniaDay';
 import {
+  areHoursLeftOut,
   buildDispute,
   type DisputeFields,
   dayChoices,
@@ -160,3 +161,24 @@ test.each<[Partial<DisputeFields>, string]>([
 ])('%j is not sent for its %s', (change, problem) => {
   expect(buildDispute({ ...FILLED, ...change }, {})).toBe(problem);
 });
+
+const MONDAY = '2026-07-13';
+const forgotten = { date: MONDAY, checkIn: Date.parse('2026-07-13T05:00Z') };
+const times = { claimedCheckIn: forgotten.checkIn, claimedCheckOut: forgotten.checkIn + 8 * HOUR };
+
+test.each<[string, boolean, object, object?, string?]>([
+  ['of a day without a departure', true, {}],
+  ['with the arrival alone', true, { ...times, claimedCheckOut: undefined }],
+  ['with both times', false, times],
+  ['with a total', false, { claimedHours: 9 }],
+  ['of a wrong site', false, { type: 'wrong_project' }],
+  ['of a day with a departure', false, {}, { checkOut: times.claimedCheckOut }],
+  ['of a day without a visit', false, {}, { date: '2026-07-12' }],
+  ['of today', false, {}, {}, MONDAY],
+])(
+  'a dispute %s leaves out hours that only its worker knows: %s',
+  (_, isLeftOut, claims, visit = {}, today = '2026-07-15') => {
+    const dispute = { type: 'missing_hours', date: Date.parse('2026-07-13T09:00Z'), message: '', ...claims } as const;
+    expect(areHoursLeftOut(dispute, [{ ...forgotten, ...visit }], today)).toBe(isLeftOut);
+  },
+);

@@ -1,8 +1,9 @@
+import { describeRecentEntry, type WordedEntry } from '@/services/hours/entryWording';
 import { parseLeaveDate } from '@/utils/leaveDisplay';
 import { dropUndefined, textOrNull } from '@/utils/plainData';
 import { addDaysToKey, getRomaniaDayStart, romaniaWallTimeToInstant, toRomaniaDateKey } from '@/utils/romaniaDay';
 import { shiftsOf } from '@/utils/shifts';
-import { type WorkedVisit, workedHours } from '@/utils/workedHours';
+import { workedHours } from '@/utils/workedHours';
 import type { DisputeSubmission, DisputeType } from './types';
 import { parseWorkerDuration } from './workerDuration';
 
@@ -28,9 +29,8 @@ export interface DisputeFields {
   message: string;
 }
 
-export interface DisputedEntry extends WorkedVisit {
-  checkIn?: number | null;
-  checkOut?: number | null;
+export interface DisputedEntry extends WordedEntry {
+  breakMinutes?: unknown;
   /** Counts only as a text, best the Romania day key. */
   date?: unknown;
   projectId?: unknown;
@@ -152,4 +152,17 @@ export function buildDispute(
     claimedCheckIn: arrivedAt,
     claimedCheckOut: asks.times && instantNear(arrivedAt ? arrivedAt + HALF_SHIFT_MS : middle, fields.departure, day),
   });
+}
+
+/** He forgot to leave: so every page shows the visit. */
+function isEndUnknown(entry: DisputedEntry): boolean {
+  const { isInterrupted, isStaleOpen } = describeRecentEntry(entry);
+  return isInterrupted || isStaleOpen || false;
+}
+
+/** Whether only he knows how long he worked that day, and has not said it. The form of a wrong site has no place for it. */
+export function areHoursLeftOut(dispute: DisputeSubmission, entries: readonly DisputedEntry[], today: string): boolean {
+  const { type, date, claimedHours, claimedCheckIn, claimedCheckOut } = dispute;
+  if (type === 'wrong_project' || claimedHours || (claimedCheckIn && claimedCheckOut)) return false;
+  return toRomaniaDateKey(date) < today && entriesOf(entries, date).some(isEndUnknown);
 }
