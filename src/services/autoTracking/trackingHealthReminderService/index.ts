@@ -2,16 +2,19 @@ import { appState } from '#platform/appState';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
+import { resolveAttendancePrivacyEligibility } from '@/services/attendanceCore/privacyPolicy';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { isKioskOpen } from '@/store/openKiosk';
+import { readSignedInWorker } from '@/store/signedIn';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
-import { phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { officeTime, phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
@@ -25,7 +28,7 @@ import {
   issueSignature,
   type TrackingHealthCheckSnapshot,
 } from './healthCheck';
-import { forgetIssues, remindOfIssues, tellOfIssues } from './notices';
+import { forgetIssues, tellOfIssues } from './notices';
 
 type Trigger = 'start' | 'interval' | 'foreground';
 
@@ -43,7 +46,7 @@ const REPEAT_NOTICE_MS = 1_800_000;
 /** Time limits also end while Android holds the application still, and the core is well all the same. */
 const LONGEST_SILENCE_MS = 1_800_000;
 
-/** Tells the worker what keeps automatic attendance from working, and reminds him for as long as it does. */
+/** Tells the worker in his published hours what keeps automatic attendance from working, for as long as it does. */
 export class TrackingHealthReminderService {
   private running = false;
   /** Grows with each stop: a check that outlives it ends without a word. */
@@ -59,7 +62,7 @@ export class TrackingHealthReminderService {
   private lastSelfHealAttemptAt = Number.NEGATIVE_INFINITY;
   private checkInFlight = false;
   private pendingTrigger: Trigger | null = null;
-  private readonly reminderInTurn = createChain();
+  private readonly noticesInTurn = createChain();
 
   async start(): Promise<void> {
     if (this.running) return;
@@ -75,6 +78,8 @@ export class TrackingHealthReminderService {
       }),
     ];
     this.intervalHandle = timers.setInterval(() => this.requestHealthCheck('interval'), CHECK_PERIOD_MS);
+    // What was planned before he came to his tabs rings day and night.
+    void this.forget();
     this.requestHealthCheck('start');
   }
 
@@ -88,7 +93,7 @@ export class TrackingHealthReminderService {
     this.silentSince = null;
     this.pendingTrigger = null;
     this.checkInFlight = false;
-    void this.remind(false);
+    void this.forget();
   }
 
   /** One check at a time; of those asked for meanwhile, the last one follows. */
@@ -117,7 +122,7 @@ export class TrackingHealthReminderService {
     // watches nobody, and would ring for whoever stands there.
     if (!resolveAuthContext().isSignedIn || checksInByHand() || (await isKioskOpen())) {
       this.activeIssueSignature = null;
-      await this.remind(false);
+      await this.forget();
       return;
     }
     const found = await look();
@@ -141,7 +146,7 @@ export class TrackingHealthReminderService {
     if (issues.length === 0) {
       this.activeIssueSignature = null;
       if (previous !== null) emitTrackingHealthEvent(trigger, 'tracking_health_resolved', { snapshot, issues });
-      await this.remind(false);
+      await this.forget();
       return;
     }
 
@@ -151,9 +156,11 @@ export class TrackingHealthReminderService {
       emitTrackingHealthEvent(trigger, 'tracking_health_issue_detected', { snapshot, issues });
     }
     const now = phoneTime.monotonic();
-    const isToTell = signature !== previous || now - this.toldAt >= REPEAT_NOTICE_MS;
-    if (isToTell) this.toldAt = now;
-    await this.remind(true, isStopped, isToTell ? issues : []);
+    if (!isOnDuty() || (signature === previous && now - this.toldAt < REPEAT_NOTICE_MS)) return;
+    this.toldAt = now;
+    await this.inTurn(async () => {
+      if (!isStopped()) await tellOfIssues(issues);
+    });
   }
 
   private isShortSilence({ hasAnswered }: Finding): boolean {
@@ -162,15 +169,15 @@ export class TrackingHealthReminderService {
     return this.silentSince !== null && now - this.silentSince < LONGEST_SILENCE_MS;
   }
 
-  /** In turn, so that a reminder that is just being planned does not outlive the stop. */
-  private remind(isWanted: boolean, isStopped = () => false, news: readonly string[] = []): Promise<void> {
-    return this.reminderInTurn(async () => {
-      if (!isWanted) await forgetIssues();
-      else if (!isStopped()) {
-        if (news.length > 0) await tellOfIssues(news);
-        await remindOfIssues();
-      }
-    }).catch((error) => console.error('[TrackingHealth] A notice could not be changed:', error));
+  private forget(): Promise<void> {
+    return this.inTurn(forgetIssues);
+  }
+
+  /** So that a notice that is just being posted does not outlive the stop. */
+  private inTurn(change: () => Promise<void>): Promise<void> {
+    return this.noticesInTurn(change).catch((error) =>
+      console.error('[TrackingHealth] A notice could not be changed:', error),
+    );
   }
 
   /** Gives the native runtime a moment to come back, and looks again. */
@@ -196,6 +203,14 @@ export class TrackingHealthReminderService {
       return found;
     }
   }
+}
+
+/** By what the office has published now: a core that may not look takes him for off duty at any hour. */
+function isOnDuty(): boolean {
+  const owner = readSignedInWorker();
+  const { privacyPolicy, privacyDutyStop: dutyStop } = pontajModeService.getConfig();
+  const request = owner && { ...owner, at: officeTime.now(), dutyStop };
+  return request !== null && resolveAttendancePrivacyEligibility(privacyPolicy, request).allowed;
 }
 
 async function look(): Promise<Finding> {

@@ -1,6 +1,8 @@
+import { HOUR, MINUTE, MORNING, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { notifications } from '#platform/notifications';
 import { BLOCKED_HEALTH_SNAPSHOT } from '@/services/attendanceCore/blockedState';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { useAuthStore } from '@/store/authStore';
 import { noteKioskLeft, noteKioskOpened } from '@/store/openKiosk';
@@ -8,9 +10,8 @@ import { phoneTime } from '@/utils/time';
 import { trackingDiagnosticSnapshotService } from '../trackingDiagnosticSnapshotService';
 import { TrackingHealthReminderService } from '.';
 import { canAttemptSelfHeal, describeTrackingHealth, getIssueCodes, type HealthFindings } from './healthCheck';
-import { tellOfIssues } from './notices';
+import { remindOfIssues, tellOfIssues } from './notices';
 
-const MINUTE = 60_000;
 const HEALTHY = {
   permissions: { foreground: true, background: true, precise: true },
   servicesEnabled: true,
@@ -78,16 +79,21 @@ describe('the worker', () => {
   const notices = () =>
     post.mock.calls.filter(([{ content }]) => content.data?.type === 'tracking_health_issue').length;
   const shownTypes = () => phone.notifications.state().shown.map(({ content }) => content.data?.type);
-  const isReminded = () =>
-    phone.notifications.state().scheduled.some(({ content }) => content.data?.type === 'tracking_health_reminder');
+  const isTold = () => shownTypes().includes('tracking_health_issue');
   const stages = () => events.mock.calls.map(([{ stage, errorCode }]) => [stage, errorCode].filter(Boolean).join(' '));
   const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
   const find = (...reasonCodes: string[]) => {
     mockHealth = { ...HEALTHY, reasonCodes };
   };
+  const settings = pontajModeService.getConfig();
+  const publish = (from: number, to: number) => {
+    const { privacyPolicy = null } = workerConfiguration([{ from, to }]);
+    jest.spyOn(pontajModeService, 'getConfig').mockReturnValue({ ...settings, privacyPolicy });
+  };
 
   beforeEach(async () => {
-    jest.useFakeTimers();
+    jest.useFakeTimers({ now: MORNING });
+    publish(MORNING, MORNING + 12 * HOUR);
     service = new TrackingHealthReminderService();
     events.mockReset().mockResolvedValue({} as never);
     post.mockClear();
@@ -95,7 +101,7 @@ describe('the worker', () => {
     phone.application.setState('background');
     for (const { identifier } of phone.notifications.state().shown) await phone.notifications.dismiss(identifier);
     await trackingDiagnosticSnapshotService.clear();
-    useAuthStore.setState({ isAuthenticated: true, workerId: 'ana', user: { companyId: 'c1' } as never });
+    useAuthStore.setState({ isAuthenticated: true, workerId: WORKER.workerId, user: WORKER as never });
     find();
   });
   afterEach(async () => {
@@ -107,31 +113,40 @@ describe('the worker', () => {
   test('hears of each new set of issues at once, of a lasting one with its cure every half hour, and has each notice once', async () => {
     await service.start();
     await pass(0);
-    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+    expect([notices(), stages()]).toEqual([0, []]);
 
     find('consent_missing', 'user_stopped_app');
     await pass(2 * MINUTE);
-    expect([notices(), isReminded(), stages()]).toEqual([1, true, ['tracking_health_issue_detected permission_drift']]);
+    expect([notices(), stages()]).toEqual([1, ['tracking_health_issue_detected permission_drift']]);
     find('user_stopped_app', 'consent_missing');
     await pass(28 * MINUTE);
     expect(notices()).toBe(1);
     await pass(34 * MINUTE);
     expect([notices(), stages().length]).toEqual([3, 1]);
-    expect(shownTypes().sort()).toEqual(['tracking_health_issue', 'tracking_health_reminder']);
+    expect(shownTypes()).toEqual(['tracking_health_issue']);
 
     find('user_stopped_app');
     await pass(2 * MINUTE);
     expect([notices(), stages().at(-1)]).toEqual([4, 'tracking_health_issue_detected user_stopped_app']);
-    expect([shownTypes().length, isReminded()]).toEqual([2, true]);
+    expect(shownTypes().length).toBe(1);
     find();
     await pass(4 * MINUTE);
-    expect([notices(), isReminded(), stages().at(-1), stages().length]).toEqual([
-      4,
-      false,
-      'tracking_health_resolved',
-      3,
-    ]);
+    expect([notices(), stages().at(-1), stages().length]).toEqual([4, 'tracking_health_resolved', 3]);
     expect(shownTypes()).toEqual([]);
+  });
+
+  test('hears it in his published hours alone, also where he was reminded day and night before he came to his tabs', async () => {
+    publish(MORNING + 9 * HOUR, MORNING + 11 * HOUR);
+    await remindOfIssues();
+    find('location_services_disabled', 'permission_background_missing');
+    await service.start();
+    post.mockClear();
+    await pass(9 * HOUR - MINUTE);
+    expect([post.mock.calls.length, phone.notifications.state().scheduled]).toEqual([0, []]);
+    await pass(3 * MINUTE);
+    expect(notices()).toBe(1);
+    await pass(9 * HOUR);
+    expect([post.mock.calls.length, notices()]).toEqual([4, 4]);
   });
 
   test('hears nothing of a core that misses a few questions, and is told to open the application when it stays silent', async () => {
@@ -143,7 +158,7 @@ describe('the worker', () => {
     await pass(2 * MINUTE);
     mockHealth = null;
     await pass(28 * MINUTE);
-    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+    expect([notices(), isTold(), stages()]).toEqual([0, false, []]);
     await pass(6 * MINUTE);
     expect(notices()).toBe(1);
     expect(phone.notifications.state().shown.at(-1)!.content.body).toMatch(/Deschide aplicația/);
@@ -167,10 +182,10 @@ describe('the worker', () => {
     find('permission_background_missing');
     await service.start();
     await pass(4 * MINUTE);
-    expect([notices(), isReminded()]).toEqual([0, false]);
+    expect([notices(), isTold()]).toEqual([0, false]);
     await noteKioskLeft();
     await pass(2 * MINUTE);
-    expect([notices(), isReminded()]).toEqual([1, true]);
+    expect([notices(), isTold()]).toEqual([1, true]);
   });
 
   test('is not troubled while the core comes back by itself', async () => {
@@ -180,7 +195,7 @@ describe('the worker', () => {
     await pass(600);
     find();
     await pass(600);
-    expect([notices(), isReminded(), stages()]).toEqual([
+    expect([notices(), isTold(), stages()]).toEqual([
       0,
       false,
       ['tracking_health_self_heal_attempt', 'tracking_health_self_heal_result'],
@@ -188,10 +203,7 @@ describe('the worker', () => {
     mockHealth = { ...HEALTHY, ...asleep };
     phone.application.setState('active');
     await pass(0);
-    expect([isReminded(), stages().at(-1)]).toEqual([
-      true,
-      'tracking_health_issue_detected background_tracking_inactive',
-    ]);
+    expect([notices(), stages().at(-1)]).toEqual([1, 'tracking_health_issue_detected background_tracking_inactive']);
   });
 
   test('hears nothing of a core that falls silent while it is to come back by itself', async () => {
@@ -201,7 +213,7 @@ describe('the worker', () => {
     await pass(600);
     mockHealth = null;
     await pass(600);
-    expect([notices(), isReminded()]).toEqual([0, false]);
+    expect([notices(), isTold()]).toEqual([0, false]);
   });
 
   test('hears nothing of a core that has not yet been told of his consent', async () => {
@@ -209,9 +221,9 @@ describe('the worker', () => {
     find('consent_missing');
     await service.start();
     await pass(MINUTE);
-    expect([notices(), isReminded()]).toEqual([0, false]);
+    expect([notices(), isTold()]).toEqual([0, false]);
     await pass(MINUTE);
-    expect([notices(), isReminded()]).toEqual([1, true]);
+    expect([notices(), isTold()]).toEqual([1, true]);
     useAuthStore.setState({ trackingConsentAccepted: null });
   });
 
@@ -220,7 +232,7 @@ describe('the worker', () => {
     find('consent_missing', 'permission_background_missing');
     await service.start();
     await pass(2 * MINUTE);
-    expect([notices(), isReminded(), stages()]).toEqual([0, false, []]);
+    expect([notices(), isTold(), stages()]).toEqual([0, false, []]);
     useAuthStore.setState({ trackingConsentAccepted: null });
   });
 
@@ -232,12 +244,12 @@ describe('the worker', () => {
     find('permission_background_missing');
     await service.start();
     await pass(0);
-    expect(isReminded()).toBe(true);
+    expect(isTold()).toBe(true);
     useAuthStore.setState(choice);
     await pass(0);
-    expect([isReminded(), shownTypes()]).toEqual([false, []]);
+    expect([isTold(), shownTypes()]).toEqual([false, []]);
     await pass(40 * MINUTE);
-    expect(isReminded()).toBe(false);
+    expect(isTold()).toBe(false);
     useAuthStore.setState({ hasTrackingConsent: null, trackingConsentAccepted: null });
   });
 
@@ -245,10 +257,10 @@ describe('the worker', () => {
     find('user_stopped_app');
     await service.start();
     await pass(0);
-    expect(isReminded()).toBe(true);
+    expect(isTold()).toBe(true);
     useAuthStore.setState({ isAuthenticated: false });
     await pass(2 * MINUTE);
-    expect(isReminded()).toBe(false);
+    expect(isTold()).toBe(false);
 
     useAuthStore.setState({ isAuthenticated: true });
     service.stop();
@@ -256,7 +268,7 @@ describe('the worker', () => {
     await service.start();
     service.stop();
     await pass(5 * MINUTE);
-    expect([notices(), isReminded()]).toEqual([before, false]);
+    expect([notices(), isTold()]).toEqual([before, false]);
   });
 
   test('finds with the notice what support needs', async () => {
