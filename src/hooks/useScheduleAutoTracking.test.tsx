@@ -14,13 +14,15 @@ beforeAll(isKioskOpen);
 beforeEach(() => {
   calls.length = 0;
   jest.spyOn(scheduleTimerService, 'follow').mockImplementation(async () => void calls.push('follow'));
-  jest.spyOn(scheduleTimerService, 'stop').mockImplementation(async () => void calls.push('stop'));
+  jest
+    .spyOn(scheduleTimerService, 'scheduleBackgroundNotifications')
+    .mockImplementation(async () => calls.push('remind') > 0);
   jest.spyOn(scheduleTimerService, 'leave').mockImplementation(() => void calls.push('leave'));
 });
 
 test.each([
   ['settings that are not known yet', null, []],
-  ['a worker whom the schedule does not check in', { mode: 'full_auto' }, ['stop']],
+  ['a worker whom the schedule does not check in', { mode: 'full_auto' }, ['remind']],
   ['a worker whom it does', SCHEDULED, ['follow']],
 ])('%s', async (_name, config, expected) => {
   mockConfig = config;
@@ -38,7 +40,7 @@ test('at a kiosk the schedule checks nobody in: its manager does so herself, unt
   useAuthStore.setState({ user, isAuthenticated: true });
   await noteKioskOpened();
   const { unmount } = await renderHook(() => useScheduleAutoTracking());
-  expect(calls).toEqual(['stop']);
+  expect(calls).toEqual(['remind']);
   await act(noteKioskLeft);
   expect(calls.at(-1)).toBe('follow');
   await unmount();

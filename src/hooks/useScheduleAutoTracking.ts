@@ -14,8 +14,8 @@ export function useScheduleAutoTracking(): void {
 
   useEffect(() => {
     if (isEligible) void scheduleTimerService.follow(seamlessTracking);
-    // Until the settings are known, the reminders that are planned stay.
-    else if (isEligible === false) void scheduleTimerService.stop();
+    // Whom his schedule does not record may have reminders all the same. Until the settings are known, those planned stay.
+    else if (isEligible === false) void scheduleTimerService.scheduleBackgroundNotifications();
     return () => scheduleTimerService.leave();
   }, [isEligible]);
 }

@@ -1,8 +1,13 @@
 import type { WorkSite } from '#platform/attendanceCore';
+import { permissions } from '#platform/permissions';
+import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStart';
+import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import { isOutcomeOpen } from '@/services/timeTracking/timeTrackingService/nativeCommand';
+import { resolveOsCriticalLocationGranted } from '@/services/workerSession/permissionState';
+import { useAuthStore } from '@/store/authStore';
 import { isKioskOpen } from '@/store/openKiosk';
 import { readSignedInWorker } from '@/store/signedIn';
 import { createChain } from '@/utils/async';
@@ -188,11 +193,11 @@ export class ScheduleTimerService {
   /** False while it is not known whether he is to have any. */
   scheduleBackgroundNotifications(): Promise<boolean> {
     return this.noticesInTurn(async () => {
-      const isFollowed = this.configuration !== null || (await isScheduleFollowed());
-      if (isFollowed === null) return false;
+      const isReminded = this.configuration !== null || (await isToBeReminded());
+      if (isReminded === null) return false;
       if (!this.configuration) await this.loadState();
       const schedule = this.configuration ? this.configuration.schedule : this.state.schedule;
-      await keepNotices(() => (isFollowed && schedule ? planNotices(schedule, officeTime.now()) : []));
+      await keepNotices(() => (isReminded && schedule ? planNotices(schedule, officeTime.now()) : []));
       return true;
     }).catch(() => false);
   }
@@ -379,12 +384,19 @@ export class ScheduleTimerService {
   }
 }
 
-/** Whether his firm has his schedule check him in and out; null while that is not known. */
-async function isScheduleFollowed(): Promise<boolean | null> {
+/**
+ * Whether his firm has his schedule check him in and out, or his phone, which may not look where he is; null while that is
+ * not known.
+ */
+async function isToBeReminded(): Promise<boolean | null> {
   const config = pontajModeService.getConfig();
   if (config.runtimeConfigHydration !== 'resolved') return null;
   // The phone stands at a gate, and its manager checks herself in and out there.
-  return scheduledAutoEligible(config) && !(await isKioskOpen());
+  if (await isKioskOpen()) return false;
+  if (scheduledAutoEligible(config)) return true;
+  if (checksInByHand() || resolveAttendanceStart(config, true) !== 'alone') return false;
+  if (useAuthStore.getState().trackingConsentAccepted === null) return null;
+  return !((await resolveOsCriticalLocationGranted()) && (await permissions.locationServicesEnabled()));
 }
 
 /** Null for a project whose site the tracking does not know, or not yet. */

@@ -3,6 +3,8 @@ import { permissions } from '#platform/permissions';
 import { copy, mobileLanguageReady } from '@/i18n';
 import { getPublishedAttendancePolicy } from '@/services/attendanceMode/attendanceContinuationService';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
+import { scheduledAutoEligible } from '@/services/attendanceMode/scheduledAutoEligible';
 import { noticeData } from '@/services/notifications/post';
 import { holdAgainstFacts } from '@/services/notifications/tray';
 import { useAuthStore } from '@/store/authStore';
@@ -29,9 +31,12 @@ const CHECK_OUT_TYPE = `${SHIFT_NOTICE_PREFIX}checkout`;
 const DAYS_AHEAD = 14;
 
 export function scheduleAutoCheckinCopy(time: string) {
+  const bodyOfAutomatic = scheduledAutoEligible(pontajModeService.getConfig())
+    ? 'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.'
+    : 'Programul tău a început ({{time}}). Telefonul nu vede unde ești: dacă nu ești încă pontat, deschide aplicația.';
   const body = checksInByHand()
     ? 'Programul tău a început ({{time}}). Deschide aplicația și pontează-te.'
-    : 'Programul tău a început ({{time}}). Deschide aplicația ca să te pontăm automat — așa ești sigur că pontajul a fost înregistrat.';
+    : bodyOfAutomatic;
   return { title: copy('Programul a început'), body: copy(body, { time }) };
 }
 

@@ -644,6 +644,39 @@ describe('reminders', () => {
   });
 });
 
+describe('a worker whom his phone checks in', () => {
+  const DEAF = expect.stringMatching(/\(08:00\)\. Telefonul nu vede unde ești: /);
+  const followed = async () => {
+    const isKnown = await service.keepPlan(fixed('08:00', '16:00', [1]));
+    return [isKnown, ...reminders().map(({ content }) => content.body)];
+  };
+  beforeEach(() => {
+    jest.mocked(pontajModeService.getConfig).mockReturnValue({ ...config(), mode: 'full_auto' } as never);
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    for (const name of ['locationForeground', 'locationBackground'] as const) phone.permissions.set(name, 'granted');
+  });
+  afterEach(() => {
+    phone.permissions.setLocationServices(true);
+    useAuthStore.setState({ trackingConsentAccepted: null });
+  });
+
+  test('is told at the start of his shift while it may not look where he is', async () => {
+    expect(await followed()).toEqual([true]);
+    phone.permissions.setLocationServices(false);
+    expect(await followed()).toEqual([true, DEAF]);
+    // Nobody knows yet in a new process what he has chosen.
+    useAuthStore.setState({ trackingConsentAccepted: null });
+    phone.permissions.setLocationServices(true);
+    expect(await followed()).toEqual([false, DEAF]);
+    useAuthStore.setState({ trackingConsentAccepted: true });
+    expect(await followed()).toEqual([true]);
+    phone.permissions.set('locationBackground', 'denied');
+    expect(await followed()).toEqual([true, DEAF]);
+    useAuthStore.setState({ trackingConsentAccepted: false });
+    expect(await followed()).toEqual([true]);
+  });
+});
+
 describe('what the office plans', () => {
   const texts = () => reminders().map(({ content }) => content.body);
   const EARLY = fixed('08:00', '16:00', [1]);
@@ -685,7 +718,7 @@ describe('what the office plans', () => {
     const settings = jest.mocked(pontajModeService.getConfig);
     settings.mockReturnValue({ ...config(), runtimeConfigHydration: 'unresolved' } as never);
     expect([await service.keepPlan(EARLY), texts().length]).toEqual([false, 1]);
-    settings.mockReturnValue({ ...config(), mode: 'full_auto' } as never);
+    settings.mockReturnValue({ ...config(), mode: 'manual' } as never);
     expect([await service.keepPlan(EARLY), texts()]).toEqual([true, []]);
     settings.mockReturnValue(config() as never);
     await noteKioskOpened();
