@@ -135,7 +135,9 @@ describe('what the office changes before a shift', () => {
   const told = () => phone.notifications.state().shown.map(({ content }) => `${content.title}. ${content.body}`);
 
   beforeEach(async () => {
-    phone.permissions.set('notifications', 'granted');
+    for (const name of ['notifications', 'locationForeground', 'locationBackground'] as const) {
+      phone.permissions.set(name, 'granted');
+    }
     phone.application.setState('background');
     signInAs({ companyId: 'c1', workerId: `w${Math.random()}` });
     useAuthStore.setState({ trackingConsentAccepted: true });
@@ -199,6 +201,20 @@ describe('what the office changes before a shift', () => {
     setTime('2026-06-17 00:01');
     await tidyTray();
     expect(told()).toEqual([]);
+  });
+
+  test.each([
+    ['has not allowed his phone to look', () => phone.permissions.set('locationBackground', 'denied'), 'Pontează-te'],
+    ['switches his location off for the night', () => phone.permissions.setLocationServices(false), 'Telefonul te'],
+  ])('tells whoever %s how he is recorded in the morning, and takes that for no change', async (_, turn, advice) => {
+    setTime(EVENING);
+    await follow(planned(MORNING));
+    turn();
+    await follow(planned(MORNING));
+    expect(told()).toEqual([]);
+    await follow(planned(AFTERNOON));
+    expect(told()).toEqual([expect.stringContaining(`la Bloc B. ${advice}`)]);
+    phone.permissions.setLocationServices(true);
   });
 
   test('reaches him also where it is how he is clocked in, unless he has chosen that himself', async () => {

@@ -3,6 +3,7 @@ import { resolveAttendanceStart } from '@/services/attendanceMode/attendanceStar
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { noticeData, postNotice } from '@/services/notifications/post';
 import type { MobileSessionBootstrap } from '@/services/workerSession/mobileSessionBootstrap';
+import { resolveOsCriticalLocationGranted } from '@/services/workerSession/permissionState';
 import { useAuthStore } from '@/store/authStore';
 import { type CapturedSession, knownTrackingConsent } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
@@ -97,8 +98,12 @@ export function syncScheduleAlarms(schedule: MaybeSchedule, startsAlone = true):
   return reconcile();
 }
 
-const startsAloneNow = (isAccepted = useAuthStore.getState().trackingConsentAccepted) =>
+const isAutomatic = (isAccepted: boolean | null) =>
   resolveAttendanceStart(pontajModeService.getConfig(), isAccepted) === 'alone';
+
+/** Many switch their location off for the night, and on again in the morning: that is not asked. */
+const startsAloneNow = async () =>
+  isAutomatic(useAuthStore.getState().trackingConsentAccepted) && (await resolveOsCriticalLocationGranted());
 
 /** What was planned for the last worker goes with him. */
 export async function forgetPlan(): Promise<void> {
@@ -110,12 +115,17 @@ export async function renewPlannedNotices(): Promise<void> {
   const { isLoading, isAuthenticated } = useAuthStore.getState();
   if (isLoading) return;
   if (!isAuthenticated) return forgetPlan();
-  if (latest.schedule) await syncScheduleAlarms(latest.schedule, startsAloneNow());
+  const isAlone = await startsAloneNow();
+  if (latest.schedule) await syncScheduleAlarms(latest.schedule, isAlone);
   await scheduleTimerService.scheduleBackgroundNotifications();
 }
 
 /** From the evening before he knows of a day's shifts. What he would read anew of those still to come takes its place. */
-async function correctAlarms(told: AutomationSchedule | null, planned: AutomationSchedule | null): Promise<void> {
+async function correctAlarms(
+  told: AutomationSchedule | null,
+  planned: AutomationSchedule | null,
+  isAlone: boolean,
+): Promise<void> {
   if (!(await areAlarmsOn())) return;
   const now = officeTime.now();
   const today = toRomaniaDateKey(now);
@@ -128,7 +138,7 @@ async function correctAlarms(told: AutomationSchedule | null, planned: Automatio
       return tellDay(day, listShiftsOfDate(plan, day, now).filter(isToCome), plan?.startsAlone === true).body;
     });
     if (before === after) continue;
-    const notice = tellDay(day, listShiftsOfDate(planned, day, now), startsAloneNow());
+    const notice = tellDay(day, listShiftsOfDate(planned, day, now), isAlone);
     await postNotice('schedule_change', { identifier: `${ID_PREFIX}${day}`, data: { day }, ...notice });
   }
 }
@@ -136,16 +146,17 @@ async function correctAlarms(told: AutomationSchedule | null, planned: Automatio
 /** What the office has planned anew is told the evening before, and followed at the shift. False: it has to be told again. */
 export async function followPlan({ schedule }: MobileSessionBootstrap, session: CapturedSession): Promise<boolean> {
   await knownTrackingConsent();
+  const isAlone = await startsAloneNow();
   // Whoever signs out takes them along.
   if (!session.isCurrent()) return true;
   // Not said yet: what is planned stays.
   if (schedule === undefined) return scheduleTimerService.scheduleBackgroundNotifications();
   const told = await scheduleTimerService.knownSchedule();
-  await syncScheduleAlarms(schedule, startsAloneNow());
+  await syncScheduleAlarms(schedule, isAlone);
   if (!session.isCurrent()) return true;
-  const startsAlone = startsAloneNow(true);
+  const startsAlone = isAutomatic(true);
   const planned = schedule && { ...schedule, startsAlone };
   // An earlier version did not keep how.
-  if (told !== undefined) await correctAlarms(told && { startsAlone, ...told }, planned);
+  if (told !== undefined) await correctAlarms(told && { startsAlone, ...told }, planned, isAlone);
   return scheduleTimerService.keepPlan(planned);
 }

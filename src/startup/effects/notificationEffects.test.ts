@@ -18,6 +18,7 @@ test('whoever refuses to be recorded reads from then on that he has to check in'
   const effects = new StartupEffects([followShiftNotices]);
   const show = () => effects.show({ session: useAuthStore.getState() } as ShellView);
   const told = () => phone.notifications.state().scheduled.map(({ content }) => content.body);
+  for (const name of ['locationForeground', 'locationBackground'] as const) phone.permissions.set(name, 'granted');
   signIn();
   show();
   pontajModeService.applyServerConfig({ mode: 'full_auto' });
