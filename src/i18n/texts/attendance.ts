@@ -78,6 +78,9 @@ export const attendanceTexts = {
   'De acum te pontezi manual': 'From now on you check in by hand',
   'Data viitoare când ajungi la lucru, apasă tu butonul din Pontaj. Apasă-l și când pleci.':
     'The next time you arrive at work, press the button in Time clock yourself. Press it when you leave, too.',
+  'De acum te pontează firma': 'From now on your company clocks you in',
+  'Data viitoare când ajungi la lucru, pontează-te la chioșc sau spune-i responsabilului. La fel când pleci.':
+    'The next time you arrive at work, check in at the kiosk or tell your supervisor. Do the same when you leave.',
   'Pontaj blocat: oră incorectă': 'Attendance blocked: wrong time',
   'Verifică ora telefonului': 'Check the time on your phone',
   'programul publicat pentru această zi': 'the schedule published for this day',

@@ -1,4 +1,3 @@
-import { appState } from '#platform/appState';
 import type { AttendancePrivacyDutyStop } from '#platform/attendanceCore';
 import { keyValue } from '#platform/keyValue';
 import { copy } from '@/i18n/copy';
@@ -81,13 +80,21 @@ function announceMode(mode: PontajMode): void {
   });
 }
 
-/** With the phone in his pocket he would be back from lunch, and nobody would record him. */
-function tellIfByHand(mode: PontajMode, before: PontajMode): void {
+const TO_PRESS = {
+  title: 'De acum te pontezi manual',
+  body: 'Data viitoare când ajungi la lucru, apasă tu butonul din Pontaj. Apasă-l și când pleci.',
+} as const;
+const TO_BE_CLOCKED = {
+  title: 'De acum te pontează firma',
+  body: 'Data viitoare când ajungi la lucru, pontează-te la chioșc sau spune-i responsabilului. La fel când pleci.',
+} as const;
+
+/** He would be back from lunch, and nobody would record him. */
+function tellIfByHand({ mode, canSelfClock }: PontajConfig, before: PontajMode): void {
   const isByHand = (one: PontajMode) => MODES[one].seamless === 'manual';
-  if (appState.current() === 'active' || !isByHand(mode) || isByHand(before)) return;
-  const title = copy('De acum te pontezi manual');
-  const body = copy('Data viitoare când ajungi la lucru, apasă tu butonul din Pontaj. Apasă-l și când pleci.');
-  void sendNotice({ title, body, data: { type: 'pontaj_mode_notice' } });
+  if (!isByHand(mode) || isByHand(before)) return;
+  const { title, body } = canSelfClock ? TO_PRESS : TO_BE_CLOCKED;
+  void sendNotice({ title: copy(title), body: copy(body), data: { type: 'pontaj_mode_notice' } });
 }
 
 /** The attendance configuration of the worker who is served, in memory and on the phone. */
@@ -177,11 +184,11 @@ export class WorkerConfiguration {
     const { isModeKnown, config: before } = this;
     this.isModeKnown ||= accepted.mode !== undefined;
     const merged = this.change((config) => mergeServerConfig(config, accepted));
-    const { mode } = this.config;
+    const { config } = this;
     // Without screens nobody has read the stored one into memory.
     const earlierMode = this.earlyChanges ? merged : Promise.resolve(isModeKnown ? before.mode : null);
     earlierMode.then(
-      (earlier) => earlier && tellIfByHand(mode, earlier),
+      (earlier) => earlier && tellIfByHand(config, earlier),
       () => undefined,
     );
     return merged;

@@ -1,6 +1,9 @@
 import { type Backend, createBackend, DEMONSTRATION } from '@simulator/backend';
+import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
+import { notifications } from '#platform/notifications';
 import { TRACKING_CONFIG } from '@/config/trackingConfig';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
@@ -262,6 +265,22 @@ test('unusable values are passed over one by one, and the worker hears of anothe
   expect(told).toHaveBeenCalledTimes(2);
   expect(TRACKING_CONFIG).toMatchObject({ enableMLClassification: true, mlConfidenceThreshold: 100 });
   show.mockRestore();
+});
+
+test.each([
+  [true, 'De acum te pontezi manual', 'apasă tu butonul din Pontaj'],
+  [false, 'De acum te pontează firma', 'pontează-te la chioșc sau spune-i responsabilului'],
+])('made manual while he looks, he has a notice of it, and who clocks him (by himself: %s)', async (...expected) => {
+  const [canSelfClock, title, body] = expected;
+  phone.permissions.set('notifications', 'granted');
+  phone.application.setState('active');
+  const post = jest.spyOn(notifications.service()!, 'post');
+  await service.initialize(workers.ion);
+  await service.setConfig({ mode: 'full_auto' });
+  service.applyServerConfig({ mode: 'manual', canSelfClock });
+  await until(() => expect(post).toHaveBeenCalledTimes(1));
+  expect(post.mock.calls[0]![0].content).toMatchObject({ title, body: expect.stringContaining(body) });
+  post.mockRestore();
 });
 
 test('a start tells of the mode only when it is another than the phone had stored', async () => {
