@@ -1,7 +1,7 @@
 import './attendanceRoad.scenario';
 import { backgroundTasks } from '#platform/backgroundTasks';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
-import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
+import { pressAttendance } from '@/services/timeTracking/timeTrackingView/testing';
 import { captureSession } from '@/store/signedIn';
 import { waitForStoredSession } from '@/store/storedSession';
 
@@ -10,8 +10,5 @@ backgroundTasks.register('PressAttendance', async ({ site }) => {
   await waitForStoredSession();
   // As its screen does.
   await pontajModeService.initialize(captureSession().workerId!);
-  await timeTrackingService.refreshActiveSessionFromStorage();
-  return site
-    ? timeTrackingService.checkIn(String(site), '', captureSession().workerId!)
-    : timeTrackingService.checkOut();
+  return pressAttendance(site ? { id: String(site), name: '' } : null);
 });

@@ -19,6 +19,7 @@ import { findRefusedPacks } from '@/services/recovery/testing/refusedPacks';
 import { sessionAuthorityResolver } from '@/services/sessionAuthority/sessionAuthorityResolver';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
 import type { ServerOpenEntry } from '@/services/timeTracking/timeTrackingService/types';
+import { pressAttendance } from '@/services/timeTracking/timeTrackingView/testing';
 import { connectServices } from '@/startup/connectServices';
 import { runMobileAgent } from '@/startup/effects/mobileAgentCycle';
 import { StartupEffects } from '@/startup/effects/runner';
@@ -101,8 +102,8 @@ export async function startApplication(kind: PhoneKind, paper?: Paper) {
     },
     leaveSchedule: () => scheduleTimerService.stop(),
 
-    checkIn: (projectId: string, name: string) => timeTrackingService.checkIn(projectId, name, session().workerId!),
-    checkOut: () => timeTrackingService.checkOut(),
+    checkIn: (id: string, name: string) => pressAttendance({ id, name }),
+    checkOut: () => pressAttendance(null),
 
     /** Whatever fails in it is tried again by a later one. */
     async synchronise(on: Occasion): Promise<void> {

@@ -7,19 +7,16 @@ import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
 import { replaceTimeTrackingPartners, timeTrackingService } from '../timeTrackingService';
-import { TimeTrackingView } from './index';
+import type { TimeTrackingView } from './index';
 import type { ManualAction } from './nativeManualCommand';
-import { whatScreensSay } from './testing';
+import { openAttendanceScreen, whatScreensSay } from './testing';
 
 async function openScreen(): Promise<TimeTrackingView> {
   await sessionStoreStarted();
   signIn();
   replaceTimeTrackingPartners({ offlineSyncService });
   registerStateRecoveryPartners(() => ({ offlineSyncService }));
-  const view = new TimeTrackingView();
-  view.show();
-  while (view.store.getState().isLoading) await new Promise((resolve) => setTimeout(resolve, 5));
-  return view;
+  return (await openAttendanceScreen()).view;
 }
 
 const tap = (view: TimeTrackingView, action: ManualAction) =>
