@@ -250,6 +250,10 @@ test('who came just before the kiosk’s site was put right has come to the new 
     { projectId: SITE_A.id, checkOut: current.phone.now },
     { projectId: 'p-new', checkIn: current.phone.now, checkOut: null },
   ]);
+  // Put to a wrong one, the kiosk takes nobody from the site at which he works.
+  await kiosk.setProject('p-wrong', 'Altul');
+  await kiosk.syncWorkersFromServer([]);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isLeaving' } });
 });
 
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {

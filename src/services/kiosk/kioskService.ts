@@ -141,8 +141,9 @@ export class KioskService {
     const cameAt = session && cameAtOf(session);
     if (isJustNow(cameAt)) {
       const isSiteSame = session?.projectId === this.store.config.value?.projectId;
-      if (isSiteSame) return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
-      // The kiosk has been moved, or its site put right: he has come to that.
+      if (isSiteSame || session?.isOffRoster)
+        return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
+      // The kiosk has been moved, or its site put right: he has come to that, where he is expected.
       const departure = await this.processCheckInOut(id, name, authMethod);
       return departure.isCheckOut ? this.processCheckInOut(id, name, authMethod) : departure;
     }
