@@ -165,6 +165,25 @@ test('another article is chosen at the site of the one before, until the chief h
   await press('01 Zid la Școală');
 });
 
+test('the site of an article that was let go of is that of one quantity more, also on a page that was left', async () => {
+  for (const { open } of gates.values()) open();
+  const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
+  mockWorksAt = 'Bloc';
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await press('01 Zid la Bloc');
+  fireEvent.press(screen.getByRole('radio', { name: 'Ziua ieri' }));
+  await press('Alege alt articol');
+  await isAt('Bloc');
+  screen.rerender(<View />);
+  mockWorksAt = 'Școală';
+  screen.rerender(<CantitatiScreen />);
+  await press('01 Zid la Bloc');
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
+  await press('Salvează cantitatea');
+  await isAt('Școală');
+});
+
 test('a form comes back with the picture that was taken behind a kill, and never after it was saved', async () => {
   for (const { open } of gates.values()) open();
   phone.permissions.set('camera', 'granted');
