@@ -5,12 +5,21 @@ const { mihai } = DEMONSTRATION.workers;
 const { aviatiei, titan } = DEMONSTRATION.sites;
 
 const phone = phoneInBrowser();
-const { part, button, press } = phone;
+const { part, button } = phone;
 
-const start = async () => {
-  await part('check-in-btn').click();
+/** Where he sees it, in the moment in which it lights up. */
+const pressAtOnce = () =>
+  phone.page.waitForFunction(() => {
+    const lit = document.querySelector('[data-testid=check-in-btn]:not([aria-disabled=true])');
+    if (!lit) return false;
+    const { left, top, width, height } = lit.getBoundingClientRect();
+    (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
+    return true;
+  });
+const start = async (press: () => Promise<unknown> = () => part('check-in-btn').click()) => {
+  await press();
   await phone.waitForCheckIn('Check-in reușit!');
-  await press('OK');
+  await button('OK').click();
 };
 const finish = () => button('Am terminat').click();
 
@@ -30,7 +39,7 @@ test('whoever forgets to leave his first site is at work at the second one by tw
   await phone.pass(5 * MINUTE);
   const arrivedAt = phone.control.time.now();
   await finish();
-  await start();
+  await start(pressAtOnce);
   const { projectId } = await phone.entry(mihai, ({ checkIn }) => checkIn >= arrivedAt);
   expect(projectId).toBe(titan);
 });
@@ -52,7 +61,7 @@ test('who needs an approval reads that his chief was sent his arrival', async ()
   await until(async () => {
     await part('check-in-btn').click();
     const told = await phone.page.getByText(/^(Pontaj (trimis|salvat)|Acțiune în)/).textContent();
-    await press('OK');
+    await button('OK').click();
     await finish();
     expect(told).toBe('Pontaj trimis pentru aprobare');
   });

@@ -18,6 +18,9 @@ function raise(forMs = SECOND_TAP_MS): void {
   lowering = timers.setTimeout(() => useShield.setState({ isUp: false }), forMs);
 }
 
+/** While it is, no press counts: what looks as if it could be pressed has to rest. */
+export const useIsShielded = () => useShield(({ isUp }) => isUp);
+
 /**
  * Whoever taps a button twice, to be sure, means that button. Where a window opens or closes on the first tap, this
  * catches the second, which would press whatever has come under the finger. It is the last thing in each window, and

@@ -3,6 +3,7 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { ScalePressable } from '@/components/pontaj/ScalePressable';
+import { useIsShielded } from '@/components/TapShield';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -22,6 +23,8 @@ function hintOf({ isCheckingIn, isRecovering, mode, view }: PontajScreenState): 
 export function ManualStart({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
   const { actions, isRecovering, isCheckingIn } = screen;
+  const isShielded = useIsShielded();
+  const canStart = screen.canStart && !isShielded;
   const offersPhoto =
     !isRecovering && !screen.tracking.isCheckedIn && (screen.lastFix?.accuracyM ?? 0) > WEAK_ACCURACY_M;
   return (
@@ -30,10 +33,10 @@ export function ManualStart({ screen }: { screen: PontajScreenState }) {
         accessibilityHint={copy(isRecovering ? RECOVERING_HINT : 'Apasă dublu pentru a te ponta la intrare')}
         accessibilityLabel={copy(isRecovering ? 'Recuperăm starea' : 'Incepe pontajul')}
         accessibilityRole="button"
-        disabled={!screen.canStart}
+        disabled={!canStart}
         onPress={() => actions.handleCheckIn()}
         reducedMotion={!screen.isMoving}
-        style={[styles.button, !screen.canStart && !isCheckingIn && styles.waiting]}
+        style={[styles.button, !canStart && !isCheckingIn && styles.waiting]}
         testID="check-in-btn"
       >
         {isCheckingIn ? (

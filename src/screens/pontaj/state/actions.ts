@@ -271,7 +271,7 @@ export class PontajActions {
       if (isCheckedIn || looks === MOST_LOOKS) return null;
       if (lacksPermission && !isAsked) {
         isAsked = true;
-        await askForPermission('location').catch(() => undefined);
+        if ((await askForPermission('location').catch(() => null)) !== 'granted') return null;
         await askCore();
       } else if (isLookedFor) void askCore();
       else return null;

@@ -68,7 +68,8 @@ export function usePontajScreen() {
   const mode = config.mode ?? 'manual';
   const { isCheckedIn } = truth;
   const isRecovering = !tracking.hasHydratedSession;
-  const isActing = acting.isCheckingIn || acting.isCheckingOut;
+  // The receipt of a departure covers the page.
+  const isActing = acting.isCheckingIn || acting.isCheckingOut || acting.receipt !== null;
   const isStopReady = !isRecovering && tracking.isCheckedIn;
   // Until the copy of his old phone is here, this one takes over no visit that only the office has, and can end none.
   const stuckOwner = isCheckedIn && !isStopReady && companyId && workerId ? { companyId, workerId } : null;
