@@ -103,7 +103,7 @@ const isAutomatic = (isAccepted: boolean | null) =>
 
 /** Many switch their location off for the night, and on again in the morning: that is not asked. */
 const startsAloneNow = async () =>
-  isAutomatic(useAuthStore.getState().trackingConsentAccepted) && (await resolveOsCriticalLocationGranted());
+  (await resolveOsCriticalLocationGranted()) && isAutomatic(useAuthStore.getState().trackingConsentAccepted);
 
 /** What was planned for the last worker goes with him. */
 export async function forgetPlan(): Promise<void> {
