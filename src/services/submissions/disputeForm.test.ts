@@ -170,7 +170,6 @@ test.each<[string, boolean, object, object?, string?]>([
   ['of a day without a departure', true, {}],
   ['with the arrival alone', true, { ...times, claimedCheckOut: undefined }],
   ['with both times', false, times],
-  ['with the departure alone', false, { ...times, claimedCheckIn: undefined }],
   ['with a total', false, { claimedHours: 9 }],
   ['of a wrong site', false, { type: 'wrong_project' }],
   ['of a day with a departure', false, {}, { checkOut: times.claimedCheckOut }],

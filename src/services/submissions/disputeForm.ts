@@ -162,7 +162,7 @@ function isEndUnknown(entry: DisputedEntry): boolean {
 
 /** Whether only he knows how long he worked that day, and has not said it. The form of a wrong site has no place for it. */
 export function areHoursLeftOut(dispute: DisputeSubmission, entries: readonly DisputedEntry[], today: string): boolean {
-  const { type, date, claimedHours, claimedCheckOut } = dispute;
-  if (type === 'wrong_project' || claimedHours || claimedCheckOut) return false;
+  const { type, date, claimedHours, claimedCheckIn, claimedCheckOut } = dispute;
+  if (type === 'wrong_project' || claimedHours || (claimedCheckIn && claimedCheckOut)) return false;
   return toRomaniaDateKey(date) < today && entriesOf(entries, date).some(isEndUnknown);
 }
