@@ -79,7 +79,7 @@ export function useQuantities(showForm: () => void) {
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const sites = presentFirst(offered, useCurrentShiftProjectId());
   const [chosenId, chooseSite] = useState<string | null>(null);
-  const [form, setForm] = useKeptForm((kept) => !isUntouched(kept) && kept.siteId && chooseSite(kept.siteId));
+  const [form, setForm] = useKeptForm(({ line, siteId }) => line && chooseSite(siteId));
   // A form that was begun keeps its site, also until that can be listed.
   const wantedId = chosenId || form.siteId;
   const first = wantedId && server.state !== 'ready' ? null : sites[0];
