@@ -250,7 +250,7 @@ test('who came just before the kiosk’s site was put right has come to the new 
     { projectId: SITE_A.id, checkOut: current.phone.now },
     { projectId: 'p-new', checkIn: current.phone.now, checkOut: null },
   ]);
-  // Put to a wrong one, the kiosk takes nobody from the site at which he works.
+  // Put to a wrong one, it takes nobody from his site whom it does not expect there.
   await kiosk.setProject('p-wrong', 'Altul');
   await kiosk.syncWorkersFromServer([]);
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isLeaving' } });
