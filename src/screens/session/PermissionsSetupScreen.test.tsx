@@ -1,10 +1,13 @@
+import { HOUR, MORNING, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { act, screen, waitFor } from '@testing-library/react-native';
 import { showSignedIn } from '@/components/testing';
 import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import * as evidence from '@/services/evidence/criticalAttendanceEvidence';
+import { BOGDAN } from '@/services/notifications/testing';
 import { PERMISSION_DESCRIPTIONS } from '@/services/workerSession/permissionState';
 import { useAuthStore } from '@/store/authStore';
+import { officeTime } from '@/utils/time';
 import { PermissionsSetupScreen } from './PermissionsSetupScreen';
 
 let mockPhone: object;
@@ -12,6 +15,12 @@ jest.mock('@/hooks/usePermissions', () => ({ usePermissions: () => mockPhone }))
 jest.mock('expo-router', () => ({ router: { canGoBack: () => false }, Redirect: 'Redirect' }));
 
 afterEach(() => jest.restoreAllMocks());
+
+const NOON = MORNING + 6 * HOUR;
+const publishedHours = (from: number, to: number) => ({
+  ...workerConfiguration([{ from: NOON + from * HOUR, to: NOON + to * HOUR }]).privacyPolicy,
+  ...BOGDAN,
+});
 
 test.each([
   ['denied', 1],
@@ -30,14 +39,17 @@ test.each([
 
 test.each([
   ['with permissions denied', 'denied', {}, true, 1],
+  ['in the evening', 'denied', { privacyPolicy: publishedHours(-10, -2) }, true, 0],
   ['with permissions granted', 'granted', {}, true, 0],
   ['and may be clocked in only by others', 'denied', { mode: 'manual', canSelfClock: false }, true, 0],
   ['and has withdrawn his agreement', 'denied', {}, false, 0],
 ])(
   'whoever puts the phone away %s has his reminders, until he is back',
   async (_, status, config, agrees, reminders) => {
-    const settings = { ...pontajModeService.getConfig(), ...config, runtimeConfigHydration: 'resolved' } as const;
+    const known = { ...pontajModeService.getConfig(), privacyPolicy: publishedHours(-4, 4) };
+    const settings = { ...known, ...config, runtimeConfigHydration: 'resolved' } as const;
     jest.spyOn(pontajModeService, 'getConfig').mockReturnValue(settings as never);
+    jest.spyOn(officeTime, 'now').mockReturnValue(NOON as never);
     useAuthStore.setState({ hasTrackingConsent: agrees, trackingConsentAccepted: agrees || null });
     phone.permissions.set('notifications', 'granted');
     phone.application.setState('active');

@@ -2,19 +2,16 @@ import { appState } from '#platform/appState';
 import { isMobileNativeAttendanceAuthorityActive } from '@/services/attendanceCore/authoritySubmit';
 import { isHealthUnknown } from '@/services/attendanceCore/blockedState';
 import { attendanceCoreModule } from '@/services/attendanceCore/module';
-import { resolveAttendancePrivacyEligibility } from '@/services/attendanceCore/privacyPolicy';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
-import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { criticalOperationTelemetryService } from '@/services/foundation/reliability/criticalTelemetry';
 import { consentOwner, useAuthStore } from '@/store/authStore';
 import { isKioskOpen } from '@/store/openKiosk';
-import { readSignedInWorker } from '@/store/signedIn';
 import { hasTrackingConsentAccepted } from '@/store/trackingConsent';
 import { createChain } from '@/utils/async';
 import { attempt } from '@/utils/attempt';
 import { errorText } from '@/utils/errorText';
 import type { PlainRecord } from '@/utils/plainData';
-import { officeTime, phoneTime, type TimerHandle, timers } from '@/utils/time';
+import { phoneTime, type TimerHandle, timers } from '@/utils/time';
 import { sleep } from '@/utils/timeLimit';
 import { seamlessTracking, type TrackingHealthStateV2 } from '../seamlessTimeTracking';
 import {
@@ -28,7 +25,7 @@ import {
   issueSignature,
   type TrackingHealthCheckSnapshot,
 } from './healthCheck';
-import { forgetIssues, tellOfIssues } from './notices';
+import { forgetIssues, isOnDuty, tellOfIssues } from './notices';
 
 type Trigger = 'start' | 'interval' | 'foreground';
 
@@ -53,7 +50,7 @@ export class TrackingHealthReminderService {
   private stops = 0;
   private intervalHandle: TimerHandle | null = null;
   private stopFollowing: (() => void)[] = [];
-  /** Of the issues that the worker was told of; null while all is well. */
+  /** Of the issues that were found last; null while all is well. */
   private activeIssueSignature: string | null = null;
   /** When he was last told what is wrong, and how he puts it right. */
   private toldAt = Number.NEGATIVE_INFINITY;
@@ -203,14 +200,6 @@ export class TrackingHealthReminderService {
       return found;
     }
   }
-}
-
-/** By what the office has published now: a core that may not look takes him for off duty at any hour. */
-function isOnDuty(): boolean {
-  const owner = readSignedInWorker();
-  const { privacyPolicy, privacyDutyStop: dutyStop } = pontajModeService.getConfig();
-  const request = owner && { ...owner, at: officeTime.now(), dutyStop };
-  return request !== null && resolveAttendancePrivacyEligibility(privacyPolicy, request).allowed;
 }
 
 async function look(): Promise<Finding> {

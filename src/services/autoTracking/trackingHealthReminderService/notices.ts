@@ -1,5 +1,8 @@
 import { copy, mobileLanguageReady } from '@/i18n';
+import { resolveAttendancePrivacyEligibility } from '@/services/attendanceCore/privacyPolicy';
+import { pontajModeService } from '@/services/attendanceMode/pontajModeService';
 import { noticeData, postNotice } from '@/services/notifications/post';
+import { readSignedInWorker } from '@/store/signedIn';
 import {
   buildTrackingHealthBody,
   buildTrackingHealthTitle,
@@ -8,6 +11,7 @@ import {
   NOTIFICATION_CHANNELS,
   typeOf,
 } from '@/utils/notifications';
+import { officeTime } from '@/utils/time';
 import { getTrackingRunbookUrlsForCodes } from '@/utils/trackingHealthHelp';
 import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 
@@ -15,6 +19,14 @@ import { classifyTrackingHealthTriage } from '@/utils/trackingHealthTriage';
 const ISSUE_TYPE = 'tracking_health_issue';
 const REMINDER_TYPE = 'tracking_health_reminder';
 const REMINDER_SECONDS = 1_800;
+
+/** By what the office has published now: a core that may not look takes him for off duty at any hour. */
+export function isOnDuty(): boolean {
+  const owner = readSignedInWorker();
+  const { privacyPolicy, privacyDutyStop: dutyStop } = pontajModeService.getConfig();
+  const request = owner && { ...owner, at: officeTime.now(), dutyStop };
+  return request !== null && resolveAttendancePrivacyEligibility(privacyPolicy, request).allowed;
+}
 
 export async function tellOfIssues(issues: readonly string[]): Promise<void> {
   await mobileLanguageReady;
@@ -32,8 +44,12 @@ export async function tellOfIssues(issues: readonly string[]): Promise<void> {
   });
 }
 
-/** Every half hour until it is cancelled. A reminder that is under way keeps its time. */
+/**
+ * Every half hour until it is cancelled. A reminder that is under way keeps its time. In the evening none begins: it would
+ * ring all night.
+ */
 export async function remindOfIssues(): Promise<void> {
+  if (!isOnDuty()) return;
   await mobileLanguageReady;
   const service = getNotifications();
   if (!service || (await service.scheduled()).some((notification) => typeOf(notification) === REMINDER_TYPE)) return;

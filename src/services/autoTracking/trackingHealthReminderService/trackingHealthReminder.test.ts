@@ -136,8 +136,8 @@ describe('the worker', () => {
   });
 
   test('hears it in his published hours alone, also where he was reminded day and night before he came to his tabs', async () => {
-    publish(MORNING + 9 * HOUR, MORNING + 11 * HOUR);
     await remindOfIssues();
+    publish(MORNING + 9 * HOUR, MORNING + 11 * HOUR);
     find('location_services_disabled', 'permission_background_missing');
     await service.start();
     post.mockClear();
