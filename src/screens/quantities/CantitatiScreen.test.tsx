@@ -165,6 +165,25 @@ test('another article is chosen at the site of the one before, until the chief h
   await press('01 Zid la Școală');
 });
 
+test('a quantity that was found again and saved leaves the next one to the site where the chief is then', async () => {
+  for (const { open } of gates.values()) open();
+  const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
+  mockWorksAt = 'Bloc';
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await press('01 Zid la Bloc');
+  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
+  screen.rerender(<View />);
+  screen.rerender(<CantitatiScreen />);
+  await screen.findByDisplayValue('2');
+  await press('Salvează cantitatea');
+  await waitFor(() => expect(screen.queryByDisplayValue('2')).toBeNull());
+  await isAt('Bloc');
+  mockWorksAt = 'Școală';
+  screen.rerender(<CantitatiScreen />);
+  await isAt('Școală');
+});
+
 test('the site of an article that was let go of is that of one quantity more, also on a page that was left', async () => {
   for (const { open } of gates.values()) open();
   const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });

@@ -77,9 +77,11 @@ export function useQuantities(showForm: () => void) {
   // Without a connection nobody tells the chief's sites, and what he noted there would seem lost.
   const others = sitesState === 'loading' ? [] : unsentAt;
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
-  const sites = presentFirst(offered, useCurrentShiftProjectId());
+  const worksAt = useCurrentShiftProjectId();
+  const sites = presentFirst(offered, worksAt);
   const [chosenId, chooseSite] = useState<string | null>(null);
-  const [form, setForm] = useKeptForm(({ line, siteId }) => line && chooseSite(siteId));
+  // Where he is at work he need not have tapped it: the next quantity goes with him.
+  const [form, setForm] = useKeptForm(({ line, siteId }) => line && chooseSite(siteId === worksAt ? '' : siteId));
   // A form that was begun keeps its site, also until that can be listed.
   const wantedId = chosenId || form.siteId;
   const first = wantedId && server.state !== 'ready' ? null : sites[0];
