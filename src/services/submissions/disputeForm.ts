@@ -154,15 +154,12 @@ export function buildDispute(
   });
 }
 
-/** He forgot to leave: so every page shows the visit. */
-function isEndUnknown(entry: DisputedEntry): boolean {
-  const { isInterrupted, isStaleOpen } = describeRecentEntry(entry);
-  return isInterrupted || isStaleOpen || false;
-}
-
 /** Whether only he knows how long he worked that day, and has not said it. The form of a wrong site has no place for it. */
 export function areHoursLeftOut(dispute: DisputeSubmission, entries: readonly DisputedEntry[], today: string): boolean {
   const { type, date, claimedHours, claimedCheckIn, claimedCheckOut } = dispute;
   if (type === 'wrong_project' || claimedHours || (claimedCheckIn && claimedCheckOut)) return false;
-  return toRomaniaDateKey(date) < today && entriesOf(entries, date).some(isEndUnknown);
+  if (toRomaniaDateKey(date) >= today) return false;
+  // So every page shows the visit of whoever forgot to leave.
+  const shown = entriesOf(entries, date).map((entry) => describeRecentEntry(entry));
+  return shown.some(({ isInterrupted, isStaleOpen }) => isInterrupted || isStaleOpen);
 }
