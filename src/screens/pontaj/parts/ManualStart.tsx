@@ -3,6 +3,7 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { ScalePressable } from '@/components/pontaj/ScalePressable';
+import { useIsShielded } from '@/components/TapShield';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -21,7 +22,9 @@ function hintOf({ isCheckingIn, isRecovering, mode, view }: PontajScreenState): 
 
 export function ManualStart({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { actions, canStart, isRecovering, isCheckingIn } = screen;
+  const { actions, isRecovering, isCheckingIn } = screen;
+  const isShielded = useIsShielded();
+  const canStart = screen.canStart && !isShielded;
   const offersPhoto =
     !isRecovering && !screen.tracking.isCheckedIn && (screen.lastFix?.accuracyM ?? 0) > WEAK_ACCURACY_M;
   return (

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { haptics } from '#platform/haptics';
-import { useIsShielded } from '@/components/TapShield';
 import { isOfflineV2Enabled, shouldDisableShellAnimatedTransitions } from '@/config/featureFlags';
 import { openOfflineV2Database } from '@/database/findLedger';
 import { isWaitingForCopy } from '@/database/offlineV2/controlRecords/restoreCaptureHold';
@@ -69,10 +68,8 @@ export function usePontajScreen() {
   const mode = config.mode ?? 'manual';
   const { isCheckedIn } = truth;
   const isRecovering = !tracking.hasHydratedSession;
-  const isActing = acting.isCheckingIn || acting.isCheckingOut;
-  const isShielded = useIsShielded();
   // The receipt of a departure covers the page.
-  const isCovered = isShielded || acting.receipt !== null;
+  const isActing = acting.isCheckingIn || acting.isCheckingOut || acting.receipt !== null;
   const isStopReady = !isRecovering && tracking.isCheckedIn;
   // Until the copy of his old phone is here, this one takes over no visit that only the office has, and can end none.
   const stuckOwner = isCheckedIn && !isStopReady && companyId && workerId ? { companyId, workerId } : null;
@@ -167,7 +164,7 @@ export function usePontajScreen() {
     canSelfClock: resolveManualSelfCheckPolicy(config).canSelfClock,
     isRescueAllowed,
     rescueLabel: isRescueAllowed ? 'Pontează manual' : 'Cere ajutor pentru pontaj',
-    canStart: !isActing && !isCovered && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
+    canStart: !isActing && !isReadOnly && !isRecovering && isHistoryReady && !isCheckedIn,
     isStopReady: isStopReady && !acting.isCheckingIn,
     isWaitingForCopy: waiting.answer === true,
     availableProject: findAvailableProject(acting.lastFix, candidates),
