@@ -1,9 +1,10 @@
 import { Children, type ComponentType, cloneElement, isValidElement, type ReactNode, useEffect, useState } from 'react';
-import { Animated, LayoutAnimation, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, LayoutAnimation, StyleSheet, View } from 'react-native';
 import { colors } from '@/theme';
 import { INK_SURFACES } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 import { type } from './pageStyles';
 import { FontScaleText } from './text';
 

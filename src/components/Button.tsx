@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import {
   ActivityIndicator,
-  Pressable,
   type PressableProps,
   type StyleProp,
   StyleSheet,
@@ -12,6 +11,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { spacing } from '@/theme/spacing';
 import { Icon, type IconName } from './Icon';
+import { Pressable } from './Pressable';
 import { FontScaleText } from './text';
 
 export type ButtonVariant = 'primary' | 'secondary' | 'outline' | 'ghost' | 'danger';

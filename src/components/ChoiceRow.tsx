@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
+import { Pressable } from './Pressable';
 import { FontScaleText } from './text';
 
 interface ChoiceRowProps {

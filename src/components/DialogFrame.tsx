@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { Modal, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { INK_SURFACES, RADII } from '@/theme/ink';
+import { FirstMoment } from './FirstMoment';
 import { decorative } from './Icon';
-import { TapShield } from './TapShield';
+import { Pressable } from './Pressable';
 
 interface DialogFrameProps {
   /** The phone's Back button. */
@@ -49,7 +50,7 @@ export function DialogFrame({ onBack, onPressBeside, children, buttons }: Dialog
             {buttons}
           </ScrollView>
         </View>
-        <TapShield />
+        <FirstMoment />
       </View>
     </Modal>
   );

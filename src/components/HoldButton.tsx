@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { ActivityIndicator, Animated, type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Animated, type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
 import { useMobileCopy } from '@/i18n';
 import { COLORS } from '@/theme';
@@ -7,6 +7,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 import { FontScaleText } from './text';
 import { useHold } from './useHold';
 

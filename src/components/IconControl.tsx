@@ -1,6 +1,7 @@
-import { ActivityIndicator, Pressable, type PressableProps, StyleSheet } from 'react-native';
+import { ActivityIndicator, type PressableProps, StyleSheet } from 'react-native';
 import { INK_SURFACES } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
+import { Pressable } from './Pressable';
 import { layout, type } from './pageStyles';
 import { FontScaleText } from './text';
 

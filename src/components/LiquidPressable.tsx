@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { Animated, Pressable, type StyleProp, type ViewStyle } from 'react-native';
+import { Animated, type StyleProp, type ViewStyle } from 'react-native';
 import { SPRINGS } from '@/hooks/liquidMotion';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { feedback } from '@/services/feedback';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 
 interface LiquidPressableProps {
   onPress?: () => void;

@@ -1,10 +1,11 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useNotificationFeed } from '@/hooks/useNotificationFeed';
 import { useMobileCopy } from '@/i18n';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, RADII } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
+import { Pressable } from './Pressable';
 import { FontScaleText } from './text';
 
 /** How many notifications are unread, and the way to them. */

@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useRef } from 'react';
-import { Animated, Easing, Modal, Pressable, StyleSheet } from 'react-native';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { Animated, Easing, Modal, StyleSheet } from 'react-native';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
@@ -11,8 +11,8 @@ import { type TimerHandle, timers } from '@/utils/time';
 import { ConfirmationSeal } from './ConfirmationSeal';
 import { Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 import { type } from './pageStyles';
-import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 
 const titles = {
@@ -40,12 +40,18 @@ interface SuccessOverlayProps {
 export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }: SuccessOverlayProps) {
   const { copy } = useMobileCopy();
   const { dismiss, backdrop, emblem, texts } = useOverlayMotion({ visible, ...behaviour });
+  // It has gone for whoever taps it away, though it still fades: what lies below counts again from then on.
+  const [presses, setPresses] = useState(0);
+  const press = () => {
+    setPresses(presses + 1);
+    dismiss();
+  };
   if (!visible) return null;
 
   const isReward = type === 'achievement' || type === 'level-up';
   return (
     <Modal visible transparent statusBarTranslucent navigationBarTranslucent onRequestClose={dismiss}>
-      <Pressable accessibilityRole="button" onPress={dismiss} style={styles.window}>
+      <Pressable key={presses} accessibilityRole="button" onPress={press} style={styles.window}>
         <Animated.View style={[styles.backdrop, backdrop]} />
         <Animated.View style={[styles.emblem, emblem]}>
           {isReward ? <Icon name="ribbon-outline" size={48} color={TONES.blue.base} /> : <ConfirmationSeal />}
@@ -56,7 +62,6 @@ export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }:
           <FontScaleText style={styles.hint}>{copy('Apasă pentru a continua')}</FontScaleText>
         </Animated.View>
       </Pressable>
-      <TapShield />
     </Modal>
   );
 }

@@ -1,6 +1,7 @@
-import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { TONES, type ToneName } from '@/theme/ink';
 import { Icon, type IconName } from './Icon';
+import { Pressable } from './Pressable';
 import { layout, type } from './pageStyles';
 import { FontScaleText } from './text';
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { Animated, Dimensions, PanResponder, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, Dimensions, PanResponder, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
@@ -10,6 +10,7 @@ import { DEPTH, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { timers } from '@/utils/time';
 import { Icon, type IconName } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 import { FontScaleText } from './text';
 
 interface Look {

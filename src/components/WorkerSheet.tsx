@@ -5,7 +5,6 @@ import {
   type FlatListProps,
   KeyboardAvoidingView,
   Modal,
-  Pressable,
   ScrollView,
   StyleSheet,
   type TextStyle,
@@ -19,8 +18,8 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
+import { Pressable } from './Pressable';
 import { SCREENS_MOUNTED, TITLE_SCALE } from './pageStyles';
-import { TapShield } from './TapShield';
 import { FontScaleText } from './text';
 import { useDownwardSwipe } from './useDownwardSwipe';
 
@@ -207,7 +206,6 @@ function OpenSheet({
           {footer && <View style={[styles.footer, clearance]}>{footer}</View>}
         </Animated.View>
       </KeyboardAvoidingView>
-      <TapShield />
     </View>
   );
 }

@@ -111,7 +111,8 @@ export function createRenderer({ enter, timers, clock }: Process) {
       target: tag,
       targetSurface: SURFACE,
       pageX: 1,
-      pageY: 1,
+      // Each view has a place of its own, as on a screen.
+      pageY: tag * 100,
       locationX: 1,
       locationY: 1,
       force: 1,

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { GN_ACCENTS } from '@/theme/ink';
+import { Pressable } from '../Pressable';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { IconOrSpinner } from './pieces';

@@ -33,7 +33,7 @@ test('what was begun on another day stays on the phone when its worker says that
   render(<Defect />);
   const link = await screen.findByText('Schimbă la azi');
   // As React hands it over: it can't be stored.
-  const press: Record<string, unknown> = {};
+  const press: Record<string, unknown> = { nativeEvent: {} };
   press.target = press;
   await act(async () => void fireEvent.press(link, press));
   const { meant, ...stored } = await enteredDrafts.load(defect);

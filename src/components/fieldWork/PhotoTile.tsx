@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { useFileAddress } from '@/hooks/useFileAddress';
 import { useMobileCopy } from '@/i18n';
 import { INK_SURFACES, RADII, withOpacity } from '@/theme/ink';
 import { Icon } from '../Icon';
+import { Pressable } from '../Pressable';
 
 interface PhotoTileProps {
   uri: string;

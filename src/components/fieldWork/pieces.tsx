@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { type AccessibilityProps, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { type AccessibilityProps, ScrollView, StyleSheet, View } from 'react-native';
 import { type TextParams, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES, RADII, TONES, type Tone } from '@/theme/ink';
 import { StatusBadge } from '../hours/StatusBadge';
 import { Icon, type IconName } from '../Icon';
 import { materialSheetStyles } from '../materials/materialSheetStyles';
+import { Pressable } from '../Pressable';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { ChoiceFromList, type ChoicesProps, MOST_CHIPS } from './ChoiceFromList';

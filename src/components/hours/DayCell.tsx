@@ -1,10 +1,11 @@
-import { Animated, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Animated, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { copy, useMobileCopy } from '@/i18n';
 import type { DayState, MonthLedgerDay } from '@/services/hours/monthLedger';
 import { GN_ACCENTS, INK, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { formatNumber } from '@/utils/formatters';
 import { between, usePulse } from '../motion';
+import { Pressable } from '../Pressable';
 import { layout } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { look } from './look';

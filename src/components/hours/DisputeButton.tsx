@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { TONES } from '@/theme/ink';
 import { Icon } from '../Icon';
+import { Pressable } from '../Pressable';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 

@@ -1,8 +1,9 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { Icon, type IconName } from '../Icon';
 import { IconBadge } from '../list/ListRow';
+import { Pressable } from '../Pressable';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { look } from './look';

@@ -1,10 +1,11 @@
 import { useRef } from 'react';
-import { type LayoutChangeEvent, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { type LayoutChangeEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { AuroraRule } from '../Aurora';
 import { Icon, type IconName } from '../Icon';
 import { InkGlow } from '../InkGlow';
+import { Pressable } from '../Pressable';
 import { type } from '../pageStyles';
 import { ScreenHeader, type ScreenHeaderProps } from '../ScreenHeader';
 import { FontScaleText } from '../text';

@@ -1,6 +1,7 @@
-import { Animated, Pressable, type PressableProps, type StyleProp, type ViewStyle } from 'react-native';
+import { Animated, type PressableProps, type StyleProp, type ViewStyle } from 'react-native';
 import { SPRINGS } from '@/hooks/liquidMotion';
 import { usePressScale } from '../motion';
+import { Pressable } from '../Pressable';
 
 interface ScalePressableProps extends Omit<PressableProps, 'style'> {
   style?: StyleProp<ViewStyle>;

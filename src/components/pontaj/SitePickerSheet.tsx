@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { copy, getMobileLocale, useMobileCopy } from '@/i18n';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { formatTenths } from '@/utils/formatters';
 import { Icon } from '../Icon';
+import { Pressable } from '../Pressable';
 import { layout, type } from '../pageStyles';
 import { FontScaleText } from '../text';
 import { WorkerSheet } from '../WorkerSheet';

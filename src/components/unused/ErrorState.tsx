@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { haptics, type Impact } from '#platform/haptics';
 import { phoneSettings } from '#platform/phoneSettings';
 import { type MobileCopy, useMobileCopy } from '@/i18n';
@@ -7,6 +7,7 @@ import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { getInstalledAppName } from '@/utils/notifications/installedAppName';
 import { Button } from '../Button';
 import { decorative, Icon, type IconName } from '../Icon';
+import { Pressable } from '../Pressable';
 import { type } from '../pageStyles';
 import { FontScaleText } from '../text';
 

@@ -3,7 +3,6 @@ import {
   Animated,
   Dimensions,
   type DimensionValue,
-  Pressable,
   type StyleProp,
   StyleSheet,
   View,
@@ -15,6 +14,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import { move, useAnimatedValue, usePressScale } from '../motion';
+import { Pressable } from '../Pressable';
 import { FontScaleText } from '../text';
 
 const glass = (opacity: number) => withOpacity(INK_SURFACES.text, opacity);

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { ActivityIndicator, Dimensions, Image, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Dimensions, Image, ScrollView, StyleSheet, View } from 'react-native';
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { haptics } from '#platform/haptics';
@@ -12,6 +12,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { phoneTime } from '@/utils/time';
 import { Icon, type IconName } from '../Icon';
+import { Pressable } from '../Pressable';
 import { type } from '../pageStyles';
 import { FontScaleText } from '../text';
 

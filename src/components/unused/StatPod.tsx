@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect } from 'react';
-import { Animated, Easing, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Animated, Easing, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { haptics } from '#platform/haptics';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { COLORS } from '@/theme';
@@ -7,6 +7,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import { settle, useAnimatedValue, usePressScale } from '../motion';
+import { Pressable } from '../Pressable';
 import { FontScaleText } from '../text';
 
 interface StatPodProps {

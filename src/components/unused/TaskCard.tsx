@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { Animated, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { hapticService } from '@/services/feedback';
@@ -7,6 +7,7 @@ import { FONTS } from '@/theme/fonts';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import { move, settle, useAnimatedValue, usePressScale } from '../motion';
+import { Pressable } from '../Pressable';
 import { FontScaleText } from '../text';
 
 interface Task {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { Animated, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, StyleSheet, View } from 'react-native';
 import { useNiche } from '@/hooks/useNiche';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { hapticService } from '@/services/feedback';
@@ -8,6 +8,7 @@ import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import { decorative } from '../Icon';
 import { settle, useAnimatedValue, usePressScale } from '../motion';
+import { Pressable } from '../Pressable';
 import { FontScaleText } from '../text';
 
 interface Worker {

@@ -1,10 +1,8 @@
 import { useState } from 'react';
 import type { DetailMessage } from '@/components/fieldWork/pieces';
-import { SECOND_PRESS_MS } from '@/components/TapShield';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { type RefusalReason, refusalReason } from '@/services/foundation/refusalReason';
-import { sleep } from '@/utils/timeLimit';
 import { useOneAtATime } from '../useOneAtATime';
 
 interface DecidedList {
@@ -46,8 +44,6 @@ export function useDecisions({ isOpen, refresh }: DecidedList) {
         // Not awaited: on a silent network the next press would be lost meanwhile.
         void refresh();
         setBusyId(null);
-        // The next row comes to lie under the finger of whoever presses twice, to be sure.
-        await sleep(SECOND_PRESS_MS);
       }),
   };
 }

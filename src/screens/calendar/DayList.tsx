@@ -1,7 +1,8 @@
 import { Fragment } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { DateBlock, dateBlock } from '@/components/hours/DateBlock';
 import { look } from '@/components/hours/look';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { copy, useMobileCopy } from '@/i18n';

@@ -1,10 +1,11 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { AuroraIdentity, AuroraRule } from '@/components/Aurora';
 import { Button } from '@/components/Button';
 import { chatLayout } from '@/components/conversations/pieces';
 import { Icon } from '@/components/Icon';
 import { IconControl } from '@/components/IconControl';
+import { Pressable } from '@/components/Pressable';
 import { LARGE_FONT_SCALE, layout, type } from '@/components/pageStyles';
 import { BackButton } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';

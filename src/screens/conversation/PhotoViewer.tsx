@@ -2,7 +2,6 @@ import { Image, Modal, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Button } from '@/components/Button';
 import { layout } from '@/components/pageStyles';
-import { TapShield } from '@/components/TapShield';
 import { useFileAddress } from '@/hooks/useFileAddress';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
@@ -35,7 +34,6 @@ export function PhotoViewer({ uri, onClose }: { uri: string; onClose(): void }) 
           style={styles.close}
         />
       </View>
-      <TapShield />
     </Modal>
   );
 }

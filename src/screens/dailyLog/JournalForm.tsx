@@ -1,11 +1,12 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { ConfirmDialog } from '@/components/ConfirmDialog';
 import { MeantDay, useEarlierDay } from '@/components/fieldWork/EntryDay';
 import { FieldLabel, fieldLayout } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
 import { materialSheetStyles } from '@/components/materials/materialSheetStyles';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { TextField, type TextFieldProps } from '@/components/TextField';
 import { TextLink } from '@/components/TextLink';

@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { DateBlock, dateBlock } from '@/components/hours/DateBlock';
 import { look } from '@/components/hours/look';
 import { StatusBadge } from '@/components/hours/StatusBadge';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';

@@ -4,7 +4,6 @@ import { Button } from '@/components/Button';
 import { ErrorBoundary } from '@/components/ErrorBoundary';
 import { InternalRoute } from '@/components/InternalRoute';
 import { layout, type } from '@/components/pageStyles';
-import { useTapShield } from '@/components/TapShield';
 import { CopyText } from '@/components/text';
 import { useIsKioskOpen } from '@/hooks/kiosk/useIsKioskOpen';
 import { useBackKeyWhile } from '@/hooks/useBackKeyWhile';
@@ -42,7 +41,6 @@ export function KioskScreen() {
 function KioskContent() {
   const { state, view, refresh, chooseProject, chooseAgain, keepChosen, tryAgain } = useKiosk();
   const isOpen = useIsKioskOpen();
-  useTapShield(state === 'loading' ? undefined : state);
   if (state === 'ready' && isOpen === false)
     return <OpeningQuestion site={view.status.config?.projectName ?? ''} onChooseSite={chooseAgain} />;
   if (state === 'ready' && isOpen) return <Terminal view={view} refresh={refresh} />;

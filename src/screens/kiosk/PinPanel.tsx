@@ -1,5 +1,7 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+// biome-ignore lint/style/noRestrictedImports: whoever types his PIN fast means each digit
+import { Pressable as Key, StyleSheet, View } from 'react-native';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { TextLink } from '@/components/TextLink';
 import { CopyText, FontScaleText } from '@/components/text';
@@ -81,7 +83,7 @@ export function PinPad({ name, isLeavingKiosk = false, digits, onKey, onBack }: 
       </View>
       <View style={styles.keys}>
         {KEYS.map((key) => (
-          <Pressable
+          <Key
             key={key}
             accessibilityRole="button"
             accessibilityLabel={key}
@@ -95,7 +97,7 @@ export function PinPad({ name, isLeavingKiosk = false, digits, onKey, onBack }: 
                 {key}
               </FontScaleText>
             )}
-          </Pressable>
+          </Key>
         ))}
       </View>
     </View>

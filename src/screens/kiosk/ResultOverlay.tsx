@@ -1,8 +1,8 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
+import { FirstMoment } from '@/components/FirstMoment';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
-import { TapShield } from '@/components/TapShield';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import type { KioskAuthResult } from '@/services/kiosk/types';
@@ -100,7 +100,7 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
           </>
         )}
       </ScrollView>
-      {question && <TapShield />}
+      {question && <FirstMoment />}
     </View>
   );
 }

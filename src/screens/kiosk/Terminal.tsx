@@ -1,6 +1,7 @@
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { PageTitle } from '@/components/Heading';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMinuteClock } from '@/hooks/hours/useMinuteClock';

@@ -75,7 +75,8 @@ function ConcediiContent({ onRetry }: { onRetry: () => void }) {
       <LeaveBalance {...screen.balance} year={screen.year} />
       <LeaveNotices screen={screen} onReopened={showForm} />
       <View style={styles.form} onLayout={({ nativeEvent }) => setFormY(nativeEvent.layout.y)}>
-        <LeaveForm screen={screen} />
+        {/* The next request has buttons of its own: they come under the finger that has sent the last one. */}
+        <LeaveForm key={screen.madeId} screen={screen} />
       </View>
       <LeaveRequests screen={screen} />
     </LeavePage>

@@ -39,6 +39,7 @@ export function useLeaveScreen(showNotices: () => void) {
   const [savingIds, setSavingIds] = useState<readonly string[]>([]);
   const [pickedEnd, setPickedEnd] = useState<PeriodEnd | null>(null);
   const lastRequestId = useRef<string | null>(null);
+  const [madeId, setMadeId] = useState<string | null>(null);
 
   function tell(text: string): void {
     setMessage(text);
@@ -57,6 +58,7 @@ export function useLeaveScreen(showNotices: () => void) {
       setSent(false);
       lastRequestId.current = value.operationId;
       const item = await editor.queueRequest(value.operationId);
+      setMadeId(item.id);
       showNotices();
       // Not waited for: meanwhile the worker may make another request.
       void sendAtOnce(item).then((isSent) => lastRequestId.current === item.id && setSent(isSent));
@@ -118,6 +120,7 @@ export function useLeaveScreen(showNotices: () => void) {
     message: message === NO_PERIOD && hasPeriod ? null : message,
     isBusy,
     wasSent,
+    madeId,
     confirmingId,
     savingIds,
     pickedEnd,

@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { links } from '#platform/links';
 import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { getDirectionsUrl } from '@/config/mapService';

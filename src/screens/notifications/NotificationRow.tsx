@@ -1,5 +1,6 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { decorative, Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useTranslation } from '@/i18n';

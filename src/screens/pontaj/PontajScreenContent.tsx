@@ -1,9 +1,10 @@
 import { router } from 'expo-router';
 import { useEffect, useRef } from 'react';
-import { Pressable, type PressableProps, RefreshControl, ScrollView, StyleSheet, View } from 'react-native';
+import { type PressableProps, RefreshControl, ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { haptics } from '#platform/haptics';
 import { Icon, type IconName } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { AttendanceDutyControls } from '@/components/pontaj/AttendanceDutyControls';
 import { ReadOnlyBanner } from '@/components/pontaj/ReadOnlyBanner';

@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, Switch, View } from 'react-native';
+import { StyleSheet, Switch, View } from 'react-native';
 import { phoneSettings } from '#platform/phoneSettings';
 import { decorative, Icon } from '@/components/Icon';
 import { ListRow } from '@/components/list';
 import { openScreen } from '@/components/openScreen';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
 import { CopyText, FontScaleText } from '@/components/text';

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { appState } from '#platform/appState';
-import { useTapShield } from '@/components/TapShield';
 import { useOwnSites } from '@/hooks/sites/useOwnSites';
 import { useCurrentShiftProjectId } from '@/hooks/useCurrentShiftProjectId';
 import { useIsScreenFocused } from '@/hooks/useIsScreenFocused';
@@ -104,8 +103,6 @@ export function useQuantities(showForm: () => void) {
   useEffect(() => appState.subscribe((state) => setForm(state === 'active' ? asFoundAgain : asLeft)), [setForm]);
   const [notice, setNotice] = useState<Notice | null>(null);
   const saving = useOneAtATime();
-  // The articles take the button's place.
-  useTapShield(saving.isBusy);
   const picking = useOneAtATime();
   const lastSave = useRef<string | null>(null);
 

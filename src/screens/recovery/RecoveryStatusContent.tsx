@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { ActivityIndicator, Pressable, View } from 'react-native';
+import { ActivityIndicator, View } from 'react-native';
 import { Button } from '@/components/Button';
 import { IconLine } from '@/components/fieldWork/pieces';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { CopyText } from '@/components/text';
 import { useSheetScroll } from '@/components/WorkerSheet';

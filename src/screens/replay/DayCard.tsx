@@ -1,6 +1,7 @@
-import { Animated, Pressable, View } from 'react-native';
+import { Animated, View } from 'react-native';
 import { Icon, type IconName } from '@/components/Icon';
 import { usePressScale } from '@/components/motion';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';

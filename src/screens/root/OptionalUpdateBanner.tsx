@@ -1,6 +1,7 @@
-import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
+import { ActivityIndicator, StyleSheet } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import type { AppUpdateState } from '@/hooks/useAppUpdates';

@@ -2,7 +2,6 @@ import { Stack } from 'expo-router';
 import { StatusBar } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AlertHost } from '@/components/AlertHost';
-import { TapShield } from '@/components/TapShield';
 import { type AppUpdateState, useAppUpdates } from '@/hooks/useAppUpdates';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
@@ -71,7 +70,6 @@ export function RootLayoutNav() {
           <StatusBar barStyle="light-content" />
           <MandatoryUpdateGate updateState={updateState} authUpgradeRequired={upgradeRequired} />
           <AlertHost />
-          <TapShield />
         </>
       )}
       {hasScreens && <Screens updateState={updateState} />}
@@ -101,7 +99,6 @@ function Screens({ updateState }: { updateState: AppUpdateState }) {
       <ToastHost />
       <NotificationEngineHost />
       <AlertHost />
-      <TapShield />
     </>
   );
 }

@@ -1,8 +1,9 @@
 import type { Tabs } from 'expo-router';
 import type { ComponentProps, ReactNode } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon } from '@/components/Icon';
+import { Pressable } from '@/components/Pressable';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { logStartupStage } from '@/services/foundation/startupCrashLogger';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { type PendingTaskTransitions, usePendingTaskTransitions } from '@/hooks/fieldWork/usePendingTaskTransitions';
 import { type LiveAnswer, useOwnQuery } from '@/hooks/useLiveQuery';
 import { useHasToken, useSessionOwner } from '@/hooks/useSessionOwner';
@@ -11,6 +11,7 @@ import { GN_ACCENTS, INK_SURFACES, TONES } from '@/theme/ink';
 import { Button } from '../../Button';
 import { Heading } from '../../Heading';
 import { Icon, type IconName } from '../../Icon';
+import { Pressable } from '../../Pressable';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
 import { TaskDetailModal, type WorkerTaskRow } from '../TaskDetailModal';

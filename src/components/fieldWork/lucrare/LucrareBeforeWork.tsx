@@ -1,4 +1,4 @@
-import { Pressable, View } from 'react-native';
+import { View } from 'react-native';
 import type { StepTicks } from '@/hooks/fieldWork/useStepTicks';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useMobileCopy } from '@/i18n';
@@ -14,6 +14,7 @@ import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { Button } from '../../Button';
 import { Heading } from '../../Heading';
 import { Icon } from '../../Icon';
+import { Pressable } from '../../Pressable';
 import { layout, type } from '../../pageStyles';
 import { TextLink } from '../../TextLink';
 import { FontScaleText } from '../../text';

@@ -1,4 +1,4 @@
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import type { LucrarePhotos } from '@/hooks/fieldWork/useLucrarePhotos';
 import { useMobileCopy } from '@/i18n';
 import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
@@ -6,6 +6,7 @@ import { type LucrarePhoto, MAX_LUCRARE_PHOTOS } from '@/services/fieldWork/task
 import { INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Button } from '../../Button';
 import { Icon } from '../../Icon';
+import { Pressable } from '../../Pressable';
 import { layout, type } from '../../pageStyles';
 import { FontScaleText } from '../../text';
 import { PhotoTile } from '../PhotoTile';

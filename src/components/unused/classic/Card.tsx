@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { type GestureResponderEvent, Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type GestureResponderEvent, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { COLORS, theme } from '@/theme';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import type { SpacingStep } from '@/theme/spacing';
+import { Pressable } from '../../Pressable';
 
 const { colors, spacing, borderRadius } = theme;
 

@@ -1,19 +1,11 @@
 import { type ReactNode, type Ref, useState } from 'react';
-import {
-  Pressable,
-  type StyleProp,
-  StyleSheet,
-  Text,
-  TextInput,
-  type TextInputProps,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { type StyleProp, StyleSheet, Text, TextInput, type TextInputProps, View, type ViewStyle } from 'react-native';
 import { useMobileCopy } from '@/i18n';
 import { theme } from '@/theme';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES } from '@/theme/ink';
 import { Icon } from '../../Icon';
+import { Pressable } from '../../Pressable';
 
 const { colors, borderRadius, fontSize } = theme;
 

@@ -1,18 +1,11 @@
 import { type ReactNode, useEffect } from 'react';
-import {
-  Animated,
-  Easing,
-  type GestureResponderEvent,
-  Pressable,
-  type StyleProp,
-  StyleSheet,
-  type ViewStyle,
-} from 'react-native';
+import { Animated, Easing, type GestureResponderEvent, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { theme } from '@/theme';
 import { GN_ACCENTS, INK_SURFACES } from '@/theme/ink';
 import { shadow } from '@/theme/shadow';
 import type { SpacingStep } from '@/theme/spacing';
 import { onUiThread, useAnimatedValue } from '../../motion';
+import { Pressable } from '../../Pressable';
 
 interface SoftCardProps {
   children?: ReactNode;

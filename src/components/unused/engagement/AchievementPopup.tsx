@@ -1,5 +1,5 @@
 import { useCallback, useEffect } from 'react';
-import { Animated, Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, Modal, StyleSheet, View } from 'react-native';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
@@ -7,8 +7,8 @@ import { colors } from '@/theme';
 import { GN_ACCENTS, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { timers } from '@/utils/time';
 import { Icon } from '../../Icon';
+import { Pressable } from '../../Pressable';
 import { layout, type } from '../../pageStyles';
-import { TapShield } from '../../TapShield';
 import { CopyText, FontScaleText } from '../../text';
 import { disc, shapes } from './shapes';
 import { LEAVING_MS, usePopupMotion } from './usePopupMotion';
@@ -95,7 +95,6 @@ export function AchievementPopup({ visible, achievement, onDismiss, autoDismissD
           <CopyText style={type.small}>Apasă pentru a continua</CopyText>
         </Animated.View>
       </Pressable>
-      <TapShield />
     </Modal>
   );
 }

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { Animated, Easing, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, Easing, StyleSheet, View } from 'react-native';
 import { haptics } from '#platform/haptics';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { COLORS } from '@/theme';
 import { DEPTH, INK_SURFACES, TONES, withOpacity } from '@/theme/ink';
 import { Icon, type IconName } from '../../Icon';
 import { between, move, swing } from '../../motion';
+import { Pressable } from '../../Pressable';
 import { disc, shapes } from './shapes';
 
 export type CharacterState = 'idle' | 'working' | 'sleeping' | 'celebrating' | 'wave' | 'thinking';

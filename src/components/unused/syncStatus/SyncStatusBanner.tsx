@@ -1,9 +1,10 @@
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useSyncStatus } from '@/hooks';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';
 import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
+import { Pressable } from '../../Pressable';
 import { CopyText, FontScaleText } from '../../text';
 import { sanitizeErrorMessage, syncBannerState } from './bannerState';
 

@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSyncStatus } from '@/hooks';
 import { useVisibleSurfaceSlot } from '@/hooks/useVisibleSurfaceSlot';
 import { useMobileCopy } from '@/i18n';
@@ -10,6 +10,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, RADII, TONES } from '@/theme/ink';
 import { isSyncProtectedTable } from '@/utils/syncConstants';
 import { Icon } from '../../Icon';
+import { Pressable } from '../../Pressable';
 import { type } from '../../pageStyles';
 import { CopyText, FontScaleText } from '../../text';
 import { syncBarState } from './barState';

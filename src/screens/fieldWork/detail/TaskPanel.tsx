@@ -8,7 +8,6 @@ import { LucrarePhotoStrip } from '@/components/fieldWork/lucrare/LucrarePhotoSt
 import { Banner, fieldLayout } from '@/components/fieldWork/pieces';
 import { Heading } from '@/components/Heading';
 import { LucrareMaterialsBlock } from '@/components/materials/LucrareMaterialsBlock';
-import { useTapShield } from '@/components/TapShield';
 import { TextField } from '@/components/TextField';
 import { REPORT_EVENT } from '@/database/mobileAgentV1/states';
 import { useMobileCopy } from '@/i18n';
@@ -46,7 +45,6 @@ export function TaskPanel({ task, actions, ...props }: TaskPanelProps) {
   const blockCause = taskBlockCause(task.payload);
   const blockLine = BLOCK_LINES[blockCause];
   const step = blocked ? null : primaryTaskAction(task);
-  useTapShield(step?.eventType);
   const openMaterials = (open: 'request' | 'use') =>
     router.push({ pathname: '/materiale', params: { open, projectId, taskId } });
   return (

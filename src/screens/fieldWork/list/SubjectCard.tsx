@@ -1,8 +1,9 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { TaskPendingStatus } from '@/components/fieldWork/TaskPendingStatus';
 import { Icon } from '@/components/Icon';
 import { IconBadge } from '@/components/list/ListRow';
+import { Pressable } from '@/components/Pressable';
 import { layout, type } from '@/components/pageStyles';
 import { FontScaleText } from '@/components/text';
 import type { FieldSubjectSnapshot } from '@/database/mobileAgentV1';

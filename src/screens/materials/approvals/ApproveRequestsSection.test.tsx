@@ -91,9 +91,10 @@ test('whoever presses twice, to be sure, approves one request: the next one come
   const loadRows = async () => ({ rows: [request('nisip'), request('ciment')], partial: false });
   await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
   await screen.findByText('De aprobat · 2');
-  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!);
+  const byFinger = { nativeEvent: { touches: [], pageX: 300, pageY: 200, timestamp: 0 } };
+  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!, byFinger);
   await screen.findByText('De aprobat · 1');
-  fireEvent.press(screen.getByRole('button', { name: 'Aprobă' }));
+  fireEvent.press(screen.getByRole('button', { name: 'Aprobă' }), byFinger);
   expect(decideRequest).toHaveBeenCalledTimes(1);
   await act(() => phone.time.advance(600));
   await press('Aprobă');

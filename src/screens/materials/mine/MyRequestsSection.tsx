@@ -4,7 +4,6 @@ import { fieldLayout } from '@/components/fieldWork/pieces';
 import { materialSheetStyles as styles } from '@/components/materials/materialSheetStyles';
 import { layout, type } from '@/components/pageStyles';
 import { SectionLabel } from '@/components/SectionLabel';
-import { useTapShield } from '@/components/TapShield';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { amountWords } from '@/services/materials/amountWords';
@@ -51,7 +50,6 @@ function MyRequestCard({ row, requests }: { row: MyRequestRow; requests: MyReque
   const { requestId, requestNumber: number, taskTitle: task, moreLines = 0 } = row;
   const where = requestWhereWords(row);
   const isConfirming = requests.confirmingId === requestId;
-  useTapShield(isConfirming);
   return (
     <View style={fieldLayout.card}>
       <FontScaleText numberOfLines={2} style={type.strong}>

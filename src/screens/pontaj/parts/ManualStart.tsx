@@ -3,7 +3,6 @@ import { Button } from '@/components/Button';
 import { Icon } from '@/components/Icon';
 import { type } from '@/components/pageStyles';
 import { ScalePressable } from '@/components/pontaj/ScalePressable';
-import { useIsShielded } from '@/components/TapShield';
 import { FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
 import { GN_ACCENTS } from '@/theme/ink';
@@ -22,9 +21,7 @@ function hintOf({ isCheckingIn, isRecovering, mode, view }: PontajScreenState): 
 
 export function ManualStart({ screen }: { screen: PontajScreenState }) {
   const { copy } = useMobileCopy();
-  const { actions, isRecovering, isCheckingIn } = screen;
-  const isShielded = useIsShielded();
-  const canStart = screen.canStart && !isShielded;
+  const { actions, canStart, isRecovering, isCheckingIn } = screen;
   const offersPhoto =
     !isRecovering && !screen.tracking.isCheckedIn && (screen.lastFix?.accuracyM ?? 0) > WEAK_ACCURACY_M;
   return (
