@@ -50,7 +50,8 @@ function LeaveUnavailable({ onRetry }: { onRetry: () => void }) {
 
 function ConcediiContent({ onRetry }: { onRetry: () => void }) {
   const page = useRef<ScrollView>(null);
-  const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0 }));
+  // At once: a page that still moves brings buttons under the finger long after they have appeared.
+  const screen = useLeaveScreen(() => page.current?.scrollTo({ y: 0, animated: false }));
   const [formY, setFormY] = useState(0);
   const showForm = () => page.current?.scrollTo({ y: formY });
   const isCorrecting = !!screen.draft.value?.meant?.corrects && !screen.message;

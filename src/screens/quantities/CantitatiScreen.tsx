@@ -51,7 +51,7 @@ export function CantitatiScreen() {
 function Quantities() {
   const { copy } = useMobileCopy();
   const page = useRef<ScrollView>(null);
-  const screen = useQuantities(() => page.current?.scrollTo({ y: 0 }));
+  const screen = useQuantities(() => page.current?.scrollTo({ y: 0, animated: false }));
   const { sites, sitesState, site, phoneRows } = screen;
   // Below forty lines nobody would find what was refused.
   const refused = screen.assessment ? [] : phoneRows.filter(({ state }) => state === 'rejected').slice(0, MOST_AHEAD);
