@@ -4,7 +4,7 @@ import { until } from '@simulator/testing/until';
 import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile } = DEMONSTRATION.workers;
-const phone = phoneInBrowser();
+const phone = phoneInBrowser({ hasTouch: true });
 const { button, press, field } = phone;
 
 const sees = (text: string | RegExp) =>
@@ -206,10 +206,10 @@ test('each request that a chief presses is approved, and none by the second pres
   await openMaterials();
   await button('Aprobă').first().click();
   await lookAtNext(4);
-  await phone.pressTwice('Aprobă', 500);
+  await phone.pressTwice('Aprobă', { afterMs: 400 });
   await phone.rest();
   await lookAtNext(3);
-  await phone.pressTwice('Aprobă', 900);
+  await phone.pressTwice('Aprobă', { afterMs: 900 });
   await lookAtNext(1);
   // He leaves at once.
   const back = (await button('Înapoi').boundingBox())!;

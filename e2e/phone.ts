@@ -4,7 +4,7 @@ import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
 import { PATIENCE_MS, until } from '@simulator/testing/until';
 import { allowEverything, standOn } from '@simulator/testing/workersPhone';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
 import { createTrailFolder } from '@/platform/node/trailFolder';
@@ -29,6 +29,8 @@ const STARTS_AT = Date.parse(process.env.ORVANTA_TEST_TIME ?? '2026-06-16T02:30Z
 export const AWAY = { latitude: 44.3612, longitude: 26.0234 };
 
 const SCREEN = { width: 390, height: 844 };
+/** Of a second tap, on a busy machine. */
+const LATE_BY_MS = 50;
 const LOOK_AGAIN_MS = 50;
 /** In turns, since a busy machine can sleep through a pause. */
 const LOOKS_AT_REST = 10;
@@ -49,14 +51,25 @@ const LONGEST_ROUND_MS = 15_000;
  *       await expect(phone.page.getByText('Pe șantier')).toBeVisible();
  *     });
  */
-export function phoneInBrowser(): BrowserPhone {
-  const phone = new BrowserPhone();
+export function phoneInBrowser(device: Device = {}): BrowserPhone {
+  const phone = new BrowserPhone(device);
   beforeAll(async () => {
     await phone.switchOn();
     Object.assign(globalThis, { tellWhatPhoneShows: phone.tellWhatItShows });
   });
   afterAll(() => phone.switchOff());
   return phone;
+}
+
+/** With `hasTouch` it can be tapped by a finger. A mouse presses it all the same. */
+type Device = Pick<BrowserContextOptions, 'hasTouch'>;
+
+interface SecondTap {
+  afterMs: number;
+  /** The name of the other button, where several come one after the other. */
+  next?: string;
+  /** Where on the screen he taps, and has scrolled the button to. */
+  at?: { x: number; y: number };
 }
 
 export class BrowserPhone {
@@ -67,10 +80,12 @@ export class BrowserPhone {
   /** What the phone and the backend keep. */
   readonly folder = newTemporaryPhoneFolder();
 
+  constructor(private readonly device: Device) {}
+
   async switchOn(): Promise<void> {
     const starting = startSimulator({ folder: this.folder, startsAt: STARTS_AT });
     [this.simulator, this.browser] = await Promise.all([starting, launchBrowser()]);
-    this.page = await this.browser.newPage({ viewport: SCREEN });
+    this.page = await this.browser.newPage({ viewport: SCREEN, ...this.device });
     this.page.setDefaultTimeout(PATIENCE_MS);
     this.page.on('pageerror', (error) => console.error(error));
   }
@@ -91,32 +106,78 @@ export class BrowserPhone {
     );
   };
 
-  readonly part = (testId: string) => this.page.getByTestId(testId);
+  readonly part = (testId: string | RegExp) => this.page.getByTestId(testId);
   readonly button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true });
   readonly field = (name: string) => this.page.getByRole('textbox', { name, exact: true });
   /** Of buttons that are called the same, the one on top. */
   readonly press = (name: string | RegExp) => this.button(name).last().click();
-  /** The second press falls where the first one did, so long after the button has gone. */
-  async pressTwice(name: string, afterMs: number): Promise<void> {
+  /**
+   * By a finger, as whoever wants to be sure does: the second tap falls where the first one did, so long after another
+   * button has come there. On a machine that is too busy for that he taps once: later, he would mean the other one.
+   */
+  async pressTwice(name: string | RegExp, { afterMs, next, at }: SecondTap): Promise<void> {
     const button = this.button(name).first();
-    await button.click({ trial: true });
-    const second = button.evaluate((pressed, delayMs) => {
-      const { left, top, width, height } = pressed.getBoundingClientRect();
-      return new Promise<void>((done) => {
-        const press = () => {
-          (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
-          done();
+    await button.tap({ trial: true });
+    const taps = await button.evaluateHandle(
+      (pressed, { at, next, afterMs, lateByMs, patienceMs }) => {
+        const { left, top, width, height } = pressed.getBoundingClientRect();
+        const { x, y } = at ?? { x: left + width / 2, y: top + height / 2 };
+        const underFinger = () => document.elementFromPoint(x, y);
+        for (let box = pressed.parentElement; box && !pressed.contains(underFinger()); box = box.parentElement)
+          box.scrollTop += top + height / 2 - y;
+        if (!pressed.contains(underFinger())) throw new Error('The button cannot be scrolled to where he taps');
+
+        // Icons are letters of a font of their own.
+        const nameOf = (control: Element) =>
+          (control.getAttribute('aria-label') ?? control.textContent).replace(/\p{Co}/gu, '');
+        const before = nameOf(pressed);
+        const hasChanged = () => {
+          // No key leads to a button that rests.
+          const control = underFinger()?.closest('[tabindex="0"]');
+          if (!control || (control === pressed && nameOf(control) === before)) return false;
+          return next === undefined || nameOf(control) === next;
         };
-        new MutationObserver((_, watch) => {
-          if (pressed.isConnected) return;
-          watch.disconnect();
-          setTimeout(press, delayMs);
-        }).observe(document, { childList: true, subtree: true });
-      });
-    }, afterMs);
-    await button.click();
-    await second;
+        const second = new Promise<void>((done, fail) => {
+          const tap = (cameAt: number) => {
+            const finger = { pointerType: 'touch', clientX: x, clientY: y, bubbles: true, cancelable: true };
+            const isLate = performance.now() - cameAt > afterMs + lateByMs;
+            if (!isLate) underFinger()?.dispatchEvent(new PointerEvent('click', finger));
+            done();
+          };
+          const look = () => {
+            if (!hasChanged()) return;
+            changes.disconnect();
+            document.removeEventListener('scroll', look, true);
+            setTimeout(tap, afterMs, performance.now());
+          };
+          const changes = new MutationObserver(look);
+          changes.observe(document, { attributes: true, characterData: true, childList: true, subtree: true });
+          document.addEventListener('scroll', look, true);
+          setTimeout(() => fail(new Error(`Nothing came in place of "${before}"`)), patienceMs);
+        });
+        // It may fail before anybody awaits it.
+        second.catch(() => undefined);
+        return { x, y, second };
+      },
+      { at, next, afterMs, lateByMs: LATE_BY_MS, patienceMs: PATIENCE_MS },
+    );
+    const { x, y } = await taps.evaluate(({ x, y }) => ({ x, y }));
+    await this.page.touchscreen.tap(x, y);
+    await taps.evaluate(({ second }) => second);
   }
+
+  /** By a finger, in the moment in which he sees it: what lies above it by then takes the tap. */
+  readonly tapAsItComes = (selector: string) =>
+    this.page.waitForFunction((wanted) => {
+      const button = [...document.querySelectorAll(wanted)].find(
+        (one) => one.checkVisibility() && !one.closest('[aria-hidden=true], [inert]'),
+      );
+      if (!button) return false;
+      const { left, top, width, height } = button.getBoundingClientRect();
+      const [clientX, clientY] = [left + width / 2, top + height / 2];
+      const finger = { pointerType: 'touch', clientX, clientY, bubbles: true, cancelable: true };
+      return document.elementFromPoint(clientX, clientY)?.dispatchEvent(new PointerEvent('click', finger));
+    }, selector);
 
   /** As if its address had been typed. */
   readonly openPath = (path: string) => this.page.goto(this.simulator.address + path);
