@@ -4,24 +4,15 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 const { mihai } = DEMONSTRATION.workers;
 const { aviatiei, titan } = DEMONSTRATION.sites;
 
-const phone = phoneInBrowser();
+const phone = phoneInBrowser({ hasTouch: true });
 const { part, button } = phone;
 
-/** Where he sees it, in the moment in which it lights up. */
-const pressAtOnce = () =>
-  phone.page.waitForFunction(() => {
-    const lit = document.querySelector('[data-testid=check-in-btn]:not([aria-disabled=true])');
-    if (!lit) return false;
-    const { left, top, width, height } = lit.getBoundingClientRect();
-    (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
-    return true;
-  });
 const start = async (press: () => Promise<unknown> = () => part('check-in-btn').click()) => {
   await press();
   await phone.waitForCheckIn('Check-in reușit!');
   await button('OK').click();
 };
-const finish = () => button('Am terminat').click();
+const finish = () => button('Am terminat').tap();
 
 beforeAll(async () => {
   await phone.page.setViewportSize({ width: 360, height: 640 });
@@ -39,7 +30,7 @@ test('whoever forgets to leave his first site is at work at the second one by tw
   await phone.pass(5 * MINUTE);
   const arrivedAt = phone.control.time.now();
   await finish();
-  await start(pressAtOnce);
+  await start(() => phone.tapAsItComes('[data-testid=check-in-btn]:not([aria-disabled=true])'));
   const { projectId } = await phone.entry(mihai, ({ checkIn }) => checkIn >= arrivedAt);
   expect(projectId).toBe(titan);
 });
