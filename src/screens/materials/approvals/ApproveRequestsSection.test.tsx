@@ -2,6 +2,7 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { Profiler } from 'react';
 import { Text } from 'react-native';
+import { clock } from '#platform/clock';
 import { press, showSignedIn } from '@/components/testing';
 import type { RequestToApprove } from '@/services/materials/approvals';
 import { ApproveRequestsSection } from './ApproveRequestsSection';
@@ -91,12 +92,17 @@ test('whoever presses twice, to be sure, approves one request: the next one come
   const loadRows = async () => ({ rows: [request('nisip'), request('ciment')], partial: false });
   await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
   await screen.findByText('De aprobat · 2');
-  const byFinger = { nativeEvent: { touches: [], pageX: 300, pageY: 200, timestamp: 0 } };
-  fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!, byFinger);
+  // Only a finger presses twice.
+  const tap = () => {
+    const touch = { identifier: 0, pageX: 100, pageY: 300, timestamp: clock.now() };
+    const nativeEvent = { ...touch, touches: [], changedTouches: [touch] };
+    fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!, { nativeEvent });
+  };
+  tap();
   await screen.findByText('De aprobat · 1');
-  fireEvent.press(screen.getByRole('button', { name: 'Aprobă' }), byFinger);
+  tap();
   expect(decideRequest).toHaveBeenCalledTimes(1);
   await act(() => phone.time.advance(600));
-  await press('Aprobă');
+  await act(async () => tap());
   expect(decideRequest).toHaveBeenCalledTimes(2);
 });
