@@ -42,7 +42,7 @@ function attendanceTab(phone: BrowserPhone) {
 }
 
 describe('by hand, on a small phone', () => {
-  const phone = phoneInBrowser();
+  const phone = phoneInBrowser({ hasTouch: true });
   const { part, button, text, until, open, streets, drawnShare, holdStop } = attendanceTab(phone);
   let beginning = 0;
   let endOfHours = 0;
@@ -119,7 +119,7 @@ describe('by hand, on a small phone', () => {
     await open();
     await holdStop();
     // The dialog is gone by the second tap, which must press nothing beneath it.
-    await phone.page.getByRole('dialog').getByRole('button', { name: 'Confirmă' }).dblclick();
+    await phone.pressTwice(button('Confirmă').last(), { afterMs: 50 });
     expect(await phone.page.getByRole('heading', { name: 'Raportează o problemă' }).count()).toBe(0);
     await text(/ ·\s1\d min la Bloc de locuințe Aviației/).waitFor();
     expect(visits()).toEqual([]);

@@ -3,7 +3,7 @@ import { DEMONSTRATION, phoneInBrowser } from './phone';
 
 const { ion, vasile } = DEMONSTRATION.workers;
 const { aviatiei: projectId } = DEMONSTRATION.sites;
-const phone = phoneInBrowser();
+const phone = phoneInBrowser({ hasTouch: true });
 const { button, press, field, openPath: open } = phone;
 
 const sees = (text: string | RegExp) =>
@@ -13,17 +13,6 @@ async function isInView(text: string): Promise<boolean> {
   const box = await phone.page.getByText(text, { exact: true }).locator('visible=true').first().boundingBox();
   return box !== null && box.y >= 0 && box.y + box.height <= phone.page.viewportSize()!.height;
 }
-/** Whoever taps a button once more, to be sure, may do so in the moment in which it becomes another. */
-const tapAsItBecomes = (name: string) =>
-  phone.page.evaluate((label) => {
-    new MutationObserver((_, watch) => {
-      const next = document.querySelector(`[role=button][aria-label="${label}"]`);
-      if (!next) return;
-      watch.disconnect();
-      const { left, top, width, height } = next.getBoundingClientRect();
-      (document.elementFromPoint(left + width / 2, top + height / 2) as HTMLElement).click();
-    }).observe(document, { childList: true, subtree: true, attributes: true });
-  }, name);
 const atOffice = (taskId: string) => phone.office.listTasks({ workerId: ion }).find(({ _id }) => _id === taskId)!;
 
 beforeAll(async () => {
@@ -122,10 +111,8 @@ test('a start, a report of a problem and a half-typed one outlive the end of the
   const reported = () => phone.office.listIssues().filter(({ title }) => /^(Apă în|Podine la) subsol$/.test(title));
   await phone.handTo(ion);
   await open('/teren');
-  // The first tap counts as soon as there is something to tap.
-  await tapAsItBecomes('Accept lucrarea');
-  await tapAsItBecomes('Încep lucrul');
-  await press(/^Șapă la subsol/);
+  await button(/^Șapă la subsol/).tap();
+  await phone.pressTwice(button('Accept lucrarea'), { afterMs: 50, next: 'Încep lucrul' });
   await button('Încep lucrul').waitFor();
   await phone.rest();
   expect(await button('Încep lucrul').isVisible()).toBe(true);

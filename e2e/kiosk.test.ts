@@ -8,7 +8,7 @@ import { DEMONSTRATION, MINUTE, phoneInBrowser } from './phone';
 
 const { ion, vasile, mihai, elena } = DEMONSTRATION.workers;
 const SIX_DIGITS = '905517';
-const phone = phoneInBrowser();
+const phone = phoneInBrowser({ hasTouch: true });
 const { button } = phone;
 
 const text = (words: string | RegExp) => phone.page.getByText(words).filter({ visible: true }).first();
@@ -76,7 +76,10 @@ test('a manager makes the phone the kiosk of a site', async () => {
   // His finger slips, or the kiosk moves on with the firm.
   await button(/^Reabilitare școală Titan/).click();
   // Twice, to be sure, where the last of the sites comes under the finger.
-  await button('Alege locul de muncă').dblclick({ delay: 50, position: { x: 100, y: 10 } });
+  const choose = button('Alege locul de muncă');
+  await choose.tap({ trial: true });
+  const { x, y } = (await choose.boundingBox())!;
+  await phone.pressTwice(choose, { afterMs: 50, at: { x: x + 100, y: y + 10 } });
   await button(/^Bloc de locuințe Aviației/).click();
   phone.control.network.disconnect();
   await button('Deschide chioșcul').click();
@@ -114,7 +117,7 @@ test('the first tap after an answer counts', async () => {
   const { x, y } = (await button('3').boundingBox())!;
   await phone.pass(3000);
   await result().waitFor({ state: 'detached' });
-  await phone.page.mouse.click(x + 10, y + 10);
+  await phone.page.touchscreen.tap(x + 10, y + 10);
   await phone.part('kiosk-digit').waitFor();
   await tab('Cod PIN').click();
 });

@@ -59,9 +59,7 @@ test('what a worker asked for is in the stock once, though the phone dies before
   await until(() => expect(request()).toMatchObject({ status: 'pending', items: [{ quantityMilli: 20_000 }] }));
   await sees('Trimisă, așteaptă aprobarea');
   // The second tap falls on the question, and answers nothing.
-  await button(/^Retrage cererea/)
-    .first()
-    .dblclick();
+  await phone.pressTwice(button(/^Retrage cererea/).first(), { afterMs: 50 });
   await button(/^Sigur retrag cererea/).waitFor();
   await phone.rest();
   expect(request().status).toBe('pending');
@@ -206,15 +204,15 @@ test('each request that a chief presses is approved, and none by the second pres
   await openMaterials();
   await button('Aprobă').first().click();
   await lookAtNext(4);
-  await phone.pressTwice('Aprobă', { afterMs: 400 });
+  await phone.pressTwice(button('Aprobă').first(), { afterMs: 400 });
   await phone.rest();
   await lookAtNext(3);
-  await phone.pressTwice('Aprobă', { afterMs: 900 });
+  await phone.pressTwice(button('Aprobă').first(), { afterMs: 900 });
   await lookAtNext(1);
   // He leaves at once.
   const back = (await button('Înapoi').boundingBox())!;
-  await button('Aprobă').click();
-  await phone.page.mouse.click(back.x + back.width / 2, back.y + back.height / 2);
+  await button('Aprobă').tap();
+  await phone.page.touchscreen.tap(back.x + back.width / 2, back.y + back.height / 2);
   await phone.page.waitForURL((url) => url.pathname !== '/materiale');
   await until(() => expect(waitingRequests()).toBe(0));
 });

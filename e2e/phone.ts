@@ -4,7 +4,7 @@ import type { Ledger } from '@simulator/panel/ledger';
 import { DEMONSTRATION, type Simulator, signInLink, startSimulator } from '@simulator/start';
 import { PATIENCE_MS, until } from '@simulator/testing/until';
 import { allowEverything, standOn } from '@simulator/testing/workersPhone';
-import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { newTemporaryPhoneFolder } from '@/platform/node/phoneFolder';
 import { storageOf } from '@/platform/node/storageOf';
 import { createTrailFolder } from '@/platform/node/trailFolder';
@@ -115,8 +115,7 @@ export class BrowserPhone {
    * By a finger, as whoever wants to be sure does: the second tap falls where the first one did, so long after another
    * button has come there. On a machine that is too busy for that he taps once: later, he would mean the other one.
    */
-  async pressTwice(name: string | RegExp, { afterMs, next, at }: SecondTap): Promise<void> {
-    const button = this.button(name).first();
+  async pressTwice(button: Locator, { afterMs, next, at }: SecondTap): Promise<void> {
     await button.tap({ trial: true });
     const taps = await button.evaluateHandle(
       (pressed, { at, next, afterMs, lateByMs, patienceMs }) => {

@@ -30,7 +30,7 @@ test('a site chief records what was done, and the office sees it with both photo
   await press('Alege din galerie');
   await button('Scoate poza 2').waitFor();
   // The second press, to be sure, opens no other article over the answer.
-  await phone.pressTwice('Salvează cantitatea', { afterMs: 400 });
+  await phone.pressTwice(button('Salvează cantitatea'), { afterMs: 400 });
   await sees('Trimisă. O vede și biroul.');
   await sees('12,5 kg din 24.500 kg');
   const [entry] = atOffice('01.05');

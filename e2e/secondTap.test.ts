@@ -166,7 +166,7 @@ test.each(DELAYS)('whoever goes on after his hours has not ended them %d ms late
   await button('Confirmă').tap({ trial: true });
   // The text above it becomes a line shorter.
   const { x, y } = (await button('Confirmă').boundingBox())!;
-  await phone.pressTwice('Confirmă', { afterMs, next: 'Am terminat', at: { x: x + 20, y: y + 10 } });
+  await phone.pressTwice(button('Confirmă'), { afterMs, next: 'Am terminat', at: { x: x + 20, y: y + 10 } });
   await phone.pass(MINUTE);
   await phone.rest();
   expect(phone.office.listEntries({ workerId: mihai })[0]!.checkOut).toBeUndefined();
@@ -220,7 +220,7 @@ describe('a site chief', () => {
     const at = one.isByChance && (await findSpot(one));
     await one.open();
     await phone.rest();
-    await phone.pressTwice(one.pressed, { afterMs, next: one.next, at });
+    await phone.pressTwice(button(one.pressed), { afterMs, next: one.next, at });
     await phone.rest();
     await one.expectUntouched();
   });
