@@ -69,3 +69,25 @@ test('whoever presses by a screen reader or a key means each press', () => {
   fireEvent.press(screen.getByLabelText('Înainte'), { nativeEvent: {} });
   expect(pressed).toEqual(['Continuă', 'Înainte']);
 });
+
+test.each([['Trimite'], ['Se trimite…']])(
+  'a second tap presses nothing below a sheet whose button said %s meanwhile',
+  (busy) => {
+    const page = (button?: string) => (
+      <>
+        <Row names={['Cere materiale']} />
+        {button ? <Row isOne names={[button]} /> : <Text>Trimisă</Text>}
+      </>
+    );
+    const { rerender } = render(page('Trimite'));
+    now += 1000;
+    tap('Trimite');
+    now += 5;
+    rerender(page(busy));
+    now += 550;
+    rerender(page());
+    now += 50;
+    tap('Cere materiale');
+    expect(pressed).toEqual(['Trimite']);
+  },
+);

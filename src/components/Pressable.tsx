@@ -8,10 +8,10 @@ const SAME_SPOT = 30;
 /** For so long after a button has changed, a finger still means the one before it. */
 const SECOND_TAP_MS = 500;
 
-/** What a worker sees as one: where two take each other's place React makes one of them, and only their names differ. */
+/** Where two buttons take each other's place React often makes one of them, and only their names differ. */
 interface SeenButton {
-  cameAt: number;
-  wentAt: number;
+  /** When it came, was given another name, or went. */
+  changedAt: number;
 }
 
 interface Tap {
@@ -30,20 +30,18 @@ let lastTap: Tap | null = null;
  * All buttons are made from this one.
  */
 export function Pressable({ onPress, ...props }: PressableProps) {
-  const button = useRef<SeenButton>(null);
+  const button = useRef<SeenButton>({ changedAt: 0 }).current;
   // Of a name only the figures change by themselves: hours, a distance, a count.
   const name = props.accessibilityLabel?.replace(/\d+/g, '');
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another name it is another button
   useLayoutEffect(() => {
-    const seen = { cameAt: phoneTime.monotonic(), wentAt: 0 };
-    button.current = seen;
-    return () => {
-      seen.wentAt = phoneTime.monotonic();
+    const change = () => {
+      button.changedAt = phoneTime.monotonic();
     };
+    change();
+    return change;
   }, [name]);
-  return (
-    <ToolkitPressable {...props} onPress={onPress && ((event) => isMeant(event, button.current!) && onPress(event))} />
-  );
+  return <ToolkitPressable {...props} onPress={onPress && ((event) => isMeant(event, button) && onPress(event))} />;
 }
 
 function isMeant(event: GestureResponderEvent, button: SeenButton): boolean {
@@ -60,8 +58,8 @@ const isByFinger = (event?: GestureResponderEvent) =>
   !!event && ('touches' in event.nativeEvent || (event.nativeEvent as PointerEvent).pointerType === 'touch');
 
 function isSecondOf(first: Tap, tap: Tap): boolean {
-  if (tap.button === first.button || Math.hypot(tap.x - first.x, tap.y - first.y) > SAME_SPOT) return false;
-  const changedAt = Math.max(first.button.wentAt, tap.button.cameAt);
+  if (Math.hypot(tap.x - first.x, tap.y - first.y) > SAME_SPOT) return false;
+  const changedAt = Math.max(first.button.changedAt, tap.button.changedAt);
   if (changedAt < first.heardAt) return false;
   return tap.heardAt - changedAt < SECOND_TAP_MS || tap.touchedAt - first.touchedAt < SECOND_TAP_MS;
 }

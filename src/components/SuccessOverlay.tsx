@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { Animated, Easing, Modal, StyleSheet } from 'react-native';
+import { Animated, Easing, Modal, StyleSheet, View } from 'react-native';
 import { haptics } from '#platform/haptics';
 import { useLatest } from '@/hooks/useLatest';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
@@ -9,7 +9,7 @@ import { FONTS } from '@/theme/fonts';
 import { INK_SURFACES, TONES } from '@/theme/ink';
 import { type TimerHandle, timers } from '@/utils/time';
 import { ConfirmationSeal } from './ConfirmationSeal';
-import { Icon } from './Icon';
+import { decorative, Icon } from './Icon';
 import { onUiThread, useAnimatedValue } from './motion';
 import { Pressable } from './Pressable';
 import { type } from './pageStyles';
@@ -51,7 +51,7 @@ export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }:
   const isReward = type === 'achievement' || type === 'level-up';
   return (
     <Modal visible transparent statusBarTranslucent navigationBarTranslucent onRequestClose={dismiss}>
-      <Pressable key={presses} accessibilityRole="button" onPress={press} style={styles.window}>
+      <View style={styles.window}>
         <Animated.View style={[styles.backdrop, backdrop]} />
         <Animated.View style={[styles.emblem, emblem]}>
           {isReward ? <Icon name="ribbon-outline" size={48} color={TONES.blue.base} /> : <ConfirmationSeal />}
@@ -59,9 +59,18 @@ export function SuccessOverlay({ visible, type, title, subtitle, ...behaviour }:
         <Animated.View accessibilityLiveRegion="assertive" style={[styles.texts, texts]}>
           <FontScaleText style={styles.title}>{title ?? copy(titles[type])}</FontScaleText>
           {!!subtitle && <FontScaleText style={styles.subtitle}>{subtitle}</FontScaleText>}
-          <FontScaleText style={styles.hint}>{copy('Apasă pentru a continua')}</FontScaleText>
+          <FontScaleText {...decorative} style={styles.hint}>
+            {copy('Apasă pentru a continua')}
+          </FontScaleText>
         </Animated.View>
-      </Pressable>
+      </View>
+      <Pressable
+        key={presses}
+        accessibilityRole="button"
+        accessibilityLabel={copy('Apasă pentru a continua')}
+        onPress={press}
+        style={StyleSheet.absoluteFill}
+      />
     </Modal>
   );
 }

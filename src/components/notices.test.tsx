@@ -68,7 +68,7 @@ describe('a toast', () => {
 });
 
 describe('the success overlay', () => {
-  const tap = () => fireEvent.press(screen.getByText('Apasă pentru a continua'));
+  const tap = () => fireEvent.press(screen.getByLabelText('Apasă pentru a continua'));
 
   test('leaves by itself, or once after two taps', () => {
     const onDismiss = jest.fn();

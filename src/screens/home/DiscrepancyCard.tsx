@@ -31,7 +31,7 @@ export const DiscrepancyCard = memo(({ visits, onVerify, style }: DiscrepancyCar
   const title = count === 1 ? copy('Zi incompletă') : copy('{{count}} zile incomplete', { count });
   const date = formatRomaniaDay(subject.dayKey);
   return (
-    <View style={style}>
+    <View key={subject.dayKey} style={style}>
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={`${title}: ${date}. ${copy('Apasă pentru a reclama orele')}`}

@@ -123,6 +123,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     const answer: KioskAuthResult = await run().catch(() => failure(errorOfThrow));
     const isOver = answer.success && worker?.isLeavingKiosk;
     if (!answer.cancelled && !isOver) setResult(answer);
+    // Below what he reads the names stand again: the next finger means them as soon as it sees them.
+    if (answer.success && !answer.question && !isOver) choose(null);
     live.isProcessing = false;
     setProcessing(false);
     refresh();
