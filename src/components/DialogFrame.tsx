@@ -1,9 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { INK_SURFACES, RADII } from '@/theme/ink';
-import { FirstMoment } from './FirstMoment';
+import { timers } from '@/utils/time';
 import { decorative } from './Icon';
 import { Pressable } from './Pressable';
 
@@ -54,6 +54,19 @@ export function DialogFrame({ onBack, onPressBeside, children, buttons }: Dialog
       </View>
     </Modal>
   );
+}
+
+/** As long as Android waits for the second of two taps, and a little more for a phone that draws slowly. */
+const FIRST_MOMENT_MS = 400;
+
+/** The last thing in a window that opens by itself: it catches the tap that was meant for the page below. */
+export function FirstMoment() {
+  const [isOver, setOver] = useState(false);
+  useEffect(() => {
+    const timer = timers.setTimeout(() => setOver(true), FIRST_MOMENT_MS);
+    return () => timers.clearTimeout(timer);
+  }, []);
+  return !isOver && <View {...decorative} onStartShouldSetResponder={() => true} style={StyleSheet.absoluteFill} />;
 }
 
 const styles = StyleSheet.create({

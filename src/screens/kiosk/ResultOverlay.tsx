@@ -1,6 +1,6 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { Button } from '@/components/Button';
-import { FirstMoment } from '@/components/FirstMoment';
+import { FirstMoment } from '@/components/DialogFrame';
 import { Icon } from '@/components/Icon';
 import { layout, TITLE_SCALE, type } from '@/components/pageStyles';
 import { CopyText, FontScaleText } from '@/components/text';
