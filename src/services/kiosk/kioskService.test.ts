@@ -256,6 +256,29 @@ test('who came just before the kiosk’s site was put right has come to the new 
   expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ question: { asks: 'isLeaving' } });
 });
 
+test('who types his PIN again once the kiosk’s site was put right works there all day, though he walks on when he is asked', async () => {
+  const kiosk = await setUp();
+  const since = current.phone.now;
+  await kiosk.authenticateWithPin('dan', DAN.pin);
+  await kiosk.authenticateWithPin('eva', EVA.pin);
+  pass(8 * MINUTE);
+  const putRightAt = current.phone.now;
+  await kiosk.setProject('p-new', 'Bloc Nou');
+  await kiosk.syncWorkersFromServer([DAN]);
+  const arrival = { success: true, isCheckOut: false, question: { asks: 'isLeaving', since } };
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject(arrival);
+  // The site does not expect her: she has left first, as before.
+  const departure = { isCheckOut: true, question: { asks: 'isNextDay', since } };
+  expect(await kiosk.authenticateWithPin('eva', EVA.pin)).toMatchObject(departure);
+  pass(9 * HOUR);
+  expect(await kiosk.authenticateWithPin('dan', DAN.pin)).toMatchObject({ isCheckOut: true, hoursWorked: 9 });
+  await createEngine().pushAttendanceCoreOutbox();
+  expect((await visitsInLedger()).filter(({ workerId }) => workerId === 'dan')).toMatchObject([
+    { projectId: SITE_A.id, checkIn: since, checkOut: putRightAt },
+    { projectId: 'p-new', checkIn: putRightAt, checkOut: current.phone.now },
+  ]);
+});
+
 test('an arrival of which a killed kiosk has not heard is no second one when its worker leaves', async () => {
   let kiosk = await setUp();
   const cameAt = current.phone.now;

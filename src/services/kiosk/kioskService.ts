@@ -35,8 +35,12 @@ import { checkIn, checkOut } from './visits';
 type Outcome = Pick<KioskAuthResult, 'success' | 'error'>;
 
 const SOON_MS = 5 * 60_000;
-const isJustNow = (since: number | undefined): since is number =>
-  since !== undefined && !isWaitOver({ since, lengthMs: SOON_MS });
+/** Whoever came to a kiosk's old site longer ago than that may have done his work there. */
+const COMES_ANEW_MS = 2 * 3_600_000;
+
+const isWithin = (lengthMs: number, since: number | undefined): since is number =>
+  since !== undefined && !isWaitOver({ since, lengthMs });
+const isJustNow = (since: number | undefined): since is number => isWithin(SOON_MS, since);
 
 /** Whoever came before that has left without his PIN. */
 const isPresent = (session: KioskSession) => phoneTime.now() - cameAtOf(session) <= longestKnownShiftMs();
@@ -139,14 +143,16 @@ export class KioskService {
     const worker = { id, name };
     const session = this.ownStore()?.sessions.value.get(id);
     const cameAt = session && cameAtOf(session);
-    if (isJustNow(cameAt)) {
-      const isSiteSame = session?.projectId === this.store.config.value?.projectId;
-      if (isSiteSame || session?.isOffRoster)
-        return { success: false, worker, question: { asks: 'isLeaving', since: cameAt } };
+    const question = { asks: 'isLeaving', since: cameAt } as const;
+    const isSiteSame = session?.projectId === this.store.config.value?.projectId;
+    if (!isSiteSame && !session?.isOffRoster && isWithin(COMES_ANEW_MS, cameAt)) {
       // The kiosk has been moved, or its site put right: he has come to that, where he is expected.
       const departure = await this.processCheckInOut(id, name, authMethod);
-      return departure.isCheckOut ? this.processCheckInOut(id, name, authMethod) : departure;
+      if (!departure.isCheckOut) return departure;
+      const arrival = await this.processCheckInOut(id, name, authMethod);
+      return arrival.success && !isJustNow(cameAt) ? { question, ...arrival } : arrival;
     }
+    if (isJustNow(cameAt)) return { success: false, worker, question };
     const left = session ? undefined : this.lastDepartureOf(id);
     if (isJustNow(left?.toldAt)) return { success: false, worker, question: { asks: 'isBack', since: left?.since } };
     return this.processCheckInOut(id, name, authMethod);
