@@ -209,6 +209,25 @@ test('a notice that is tapped at the kiosk waits, and its manager reads it when 
   await page.getByRole('heading', { name: 'Concedii și absențe' }).waitFor();
 });
 
+test('whoever opens the kiosk reads its site right above the green button, also a long name on a small phone', async () => {
+  const { page } = phone;
+  const name = 'Reabilitare termică și consolidare, bloc de locuințe Șoseaua Pantelimon nr. 245, scara B';
+  phone.simulator.backend.change((db) => db.patch('projects', DEMONSTRATION.sites.aviatiei, { name }));
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 360, height: 640 });
+  await phone.openLink('kestrane://kiosk');
+  await button('Alege locul de muncă').click();
+  await button(new RegExp(`^${name}`)).click();
+  const open = button('Deschide chioșcul');
+  await open.waitFor();
+  const shown = [text(/^Ca să ieși/), text(name), open];
+  const [before, site, green] = await Promise.all(shown.map(async (one) => (await one.boundingBox())!));
+  expect(site!.y).toBeGreaterThan(before!.y);
+  expect(green!.y).toBeGreaterThan(site!.y);
+  expect(green!.y + green!.height).toBeLessThan(640);
+  await page.setViewportSize(usual);
+});
+
 test('a kiosk goes on when the office ends its manager’s session, and shows the sign-in form to nobody but her', async () => {
   await phone.kill();
   await phone.openLink('kestrane://kiosk');

@@ -159,11 +159,16 @@ test('who came before the clock was set stands in the list with the time that it
 });
 
 test.each([
-  ['comes', { isCheckOut: false }, 'La chioșc: 17:01'],
-  ['leaves', { isCheckOut: true, hoursWorked: 9.15 }, 'La chioșc: 07:52–17:01'],
-])('who %s reads when he passed, and no hours that his phone may count otherwise', (_, answer, words) => {
-  const result = { success: true, worker: { id: 'ion', name: 'Ion' }, ...answer };
-  const passedAt = romaniaWallTimeToInstant('2026-06-16', 17, 1);
-  render(<ResultOverlay result={result} passedAt={passedAt} onConfirm={jest.fn()} onDeny={jest.fn()} />);
-  screen.getByText(words);
-});
+  ['comes', { isCheckOut: false }, ['La chioșc: 17:01', 'Bloc A']],
+  ['leaves', { isCheckOut: true, hoursWorked: 9.15 }, ['La chioșc: 07:52–17:01']],
+])(
+  'who %s reads when he passed, and where he has come, but no hours that his phone may count otherwise',
+  (_, answer, words) => {
+    const result = { success: true, worker: { id: 'ion', name: 'Ion' }, ...answer };
+    const passedAt = romaniaWallTimeToInstant('2026-06-16', 17, 1);
+    render(
+      <ResultOverlay result={result} passedAt={passedAt} site="Bloc A" onConfirm={jest.fn()} onDeny={jest.fn()} />,
+    );
+    expect(screen.getAllByText(/^(La chioșc|Bloc)/).map(({ props }) => props.children)).toEqual(words);
+  },
+);

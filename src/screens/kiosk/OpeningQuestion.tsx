@@ -1,6 +1,6 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { Button } from '@/components/Button';
-import { type } from '@/components/pageStyles';
+import { TITLE_SCALE, type } from '@/components/pageStyles';
 import { ScreenHeader } from '@/components/ScreenHeader';
 import { CopyText, FontScaleText } from '@/components/text';
 import { useMobileCopy } from '@/i18n';
@@ -22,7 +22,6 @@ export function OpeningQuestion({ site, onChooseSite }: { site: string; onChoose
     <>
       <ScreenHeader title={copy('Deschizi chioșcul?')} />
       <ScrollView contentContainerStyle={styles.content}>
-        <FontScaleText style={type.strong}>{site}</FontScaleText>
         <CopyText style={type.body}>
           Telefonul rămâne la poartă și oricine se poate ponta pe el. Până închizi chioșcul, contul tău nu poate fi
           folosit pe acest telefon.
@@ -33,6 +32,10 @@ export function OpeningQuestion({ site, onChooseSite }: { site: string; onChoose
         <CopyText style={type.muted}>
           Ca să ieși, apasă Înapoi și introdu PIN-ul tău de pontaj sau codul de deblocare al telefonului.
         </CopyText>
+        {/* Read last: after a move it is still the old one, and everybody’s hours would go there. */}
+        <FontScaleText maxFontSizeMultiplier={TITLE_SCALE} style={type.title}>
+          {site}
+        </FontScaleText>
         <Button label={copy('Deschide chioșcul')} onPress={open} />
         <Button variant="secondary" label={copy('Alege locul de muncă')} onPress={onChooseSite} />
       </ScrollView>

@@ -17,6 +17,7 @@ import type { ChosenWorker } from './useTerminal';
 interface ResultOverlayProps {
   result: KioskAuthResult;
   passedAt: number | undefined;
+  site: string | undefined;
   /** He leaves, or is back. */
   onConfirm(worker: ChosenWorker): void;
   /** He stays at work, or away from it. */
@@ -52,7 +53,7 @@ const NOTES: Partial<Record<keyof typeof LOOKS, string>> = {
   isNextDay: 'Dacă da, orele de data trecută le știe telefonul tău sau le completează firma.',
 };
 
-export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOverlayProps) {
+export function ResultOverlay({ result, passedAt, site, onConfirm, onDeny }: ResultOverlayProps) {
   const { copy } = useMobileCopy();
   const { worker, error, question } = result;
   const kind = kindOf(result);
@@ -83,6 +84,8 @@ export function ResultOverlay({ result, passedAt, onConfirm, onDeny }: ResultOve
             {copy('La chioșc: {{time}}', { time: timesAtKiosk(result, passedAt) })}
           </FontScaleText>
         )}
+        {/* Below the time: a long name pushes nothing off a small screen. */}
+        {kind === 'arrival' && <FontScaleText style={line}>{site}</FontScaleText>}
         {kind === 'failure' && <FontScaleText style={line}>{kioskErrorText(error)}</FontScaleText>}
         {note && <CopyText style={line}>{note}</CopyText>}
         {worker && asked && (

@@ -28,6 +28,7 @@ const MODES = [
 export function Terminal({ view, refresh }: { view: KioskView; refresh: () => void }) {
   const { mode, worker, entry, isProcessing, result, ...actions } = useTerminal(view, refresh);
   const { choose, leave, pressKey, readCard, confirm, deny, switchMode, isAskedToSignOut, closeQuestion } = actions;
+  const site = view.status.config?.projectName;
   const passedAt = view.activity.find(({ workerId }) => workerId === result?.worker?.id)?.timestamp;
   return (
     <>
@@ -59,7 +60,7 @@ export function Terminal({ view, refresh }: { view: KioskView; refresh: () => vo
       {/* In a queue they come and go: above the names they would move them away from the next finger. */}
       {!worker && <SyncBanners />}
       {isAskedToSignOut && <CloseQuestion presentCount={view.sessions.length} onClose={closeQuestion} />}
-      {result && <ResultOverlay result={result} passedAt={passedAt} onConfirm={confirm} onDeny={deny} />}
+      {result && <ResultOverlay result={result} passedAt={passedAt} site={site} onConfirm={confirm} onDeny={deny} />}
     </>
   );
 }
