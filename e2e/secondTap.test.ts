@@ -8,13 +8,19 @@ const { company: companyId, workers, sites } = DEMONSTRATION;
 const { mihai, vasile, ion } = workers;
 const { aviatiei: projectId } = sites;
 const phone = phoneInBrowser({ hasTouch: true });
-const { press, button, field, part, openPath } = phone;
+const { press, button, field, part } = phone;
 const keyValue = createKeyValueStore(() => join(phone.folder, 'phone', 'keyValue'));
 
 /** As soon as a finger can, and when most people tap again. */
 const DELAYS = [50, 400];
 const isChosen = (name: string | RegExp) =>
   phone.page.getByRole('radio', { name, exact: true, checked: true }).waitFor();
+
+/** A page that still fills moves away from a mouse that presses. */
+async function openPath(path: string): Promise<void> {
+  await phone.openPath(path);
+  await phone.rest();
+}
 
 async function openArticles(): Promise<void> {
   await openPath('/cantitati');
