@@ -53,7 +53,8 @@ export function SignOutQuestion({ onClose, onConfirm }: SignOutQuestionProps) {
       { site: visit.projectName, time: formatWorkerTime(visit.since) },
     );
   const unsent =
-    step === 'ended' &&
+    !running &&
+    (step === 'ended' || waiting.isUnsent) &&
     copy(
       'Plecarea e salvată pe telefon, dar firma nu a primit-o încă. Dacă nu te mai întorci la firmă, așteaptă să ai internet și să se trimită.',
     );
