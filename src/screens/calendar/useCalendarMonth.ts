@@ -83,7 +83,7 @@ function useResend(readHistoryAgain: () => Promise<void>) {
   const [message, setMessage] = useState<string | null>(null);
 
   async function send(): Promise<boolean> {
-    const { success } = await offlineSyncService.forceSync();
+    const { success } = await offlineSyncService.startAndForceSync();
     await readHistoryAgain();
     return success;
   }

@@ -24,7 +24,7 @@ export function useWaitingAttendance(owner: CompleteSessionOwner | null, known =
 
   const send = async () => {
     setSending('running');
-    await offlineSyncService.forceSync();
+    await offlineSyncService.startAndForceSync();
     setSending((await read()) ? null : 'failed');
   };
   return { ...waiting, read, canSend: waiting.isUnsent === true && isOnline && isSignedIn(owner), sending, send };
