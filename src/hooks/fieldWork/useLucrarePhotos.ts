@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { camera } from '#platform/camera';
-import { files } from '#platform/files';
 import { permissions } from '#platform/permissions';
-import { NOT_CONFIRMED } from '@/services/fieldWork/onlineCall';
+import { sendPhoto } from '@/services/fieldWork/photoSending';
 import {
   type LucrarePhoto,
   type LucrarePhotoUpload,
@@ -11,8 +10,7 @@ import {
   NO_INTERNET_FOR_PHOTOS,
   uploadLucrarePhoto,
 } from '@/services/fieldWork/tasks/lucrarePhoto';
-import { wasUnheard } from '@/services/foundation/callFailure';
-import { keepCapture, letGo, PHOTO_GONE, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
+import { keepCapture, letGo, photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { officeTime } from '@/utils/time';
 import { useEnteredDraft } from '../useEntered';
@@ -21,9 +19,6 @@ import { useWorkerSession } from '../useWorkerSession';
 
 const QUALITY = 0.6;
 const NONE: LucrarePhoto[] = [];
-
-/** The addresses of those that this process is sending, also after their screen was left. */
-const underWay = new Set<string>();
 
 export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
 
@@ -51,34 +46,17 @@ export function useLucrarePhotos(
   const change = (make: (photos: LucrarePhoto[]) => LucrarePhoto[]) =>
     draft.set(make(draft.store.getState().value ?? []));
 
-  async function send(uri: string): Promise<void> {
-    if (underWay.has(uri)) return;
-    const mark = (state: LucrarePhoto['state'], known?: Partial<LucrarePhoto>) =>
-      change((photos) =>
-        photos.map((one) => (one.uri === uri ? { uri, takenAt: one.takenAt, state, evidenceId: null, ...known } : one)),
-      );
-    const release = draft.use();
-    underWay.add(uri);
-    say(null);
-    mark('uploading');
-    try {
-      if (!taskId) throw new Error('no_subject');
-      if (!(await isOnline())) throw new Error('no_internet');
-      mark('ready', { evidenceId: await upload({ session, taskId, fileUri: uri }) });
-    } catch (error) {
-      const hasNetwork = await isOnline().catch(() => true);
-      // He may have taken it out meanwhile.
-      if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
-      const isUnheard = wasUnheard(error);
-      mark('failed', { isUnheard });
-      if (!(await files.exists(uri).catch(() => true))) say(PHOTO_GONE);
-      else if (!hasNetwork) say(NO_INTERNET_FOR_PHOTOS);
-      else say(isUnheard ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
-    } finally {
-      underWay.delete(uri);
-      release();
-    }
-  }
+  const send = (uri: string): Promise<void> =>
+    sendPhoto({
+      draft,
+      uri,
+      say,
+      isOnline,
+      async upload() {
+        if (!taskId) throw new Error('no_subject');
+        return upload({ session, taskId, fileUri: uri });
+      },
+    });
 
   async function add(taken: string): Promise<void> {
     const release = draft.use();

@@ -1,4 +1,10 @@
+import { sendLeftPhotos } from '@/services/fieldWork/issues/leftPhotos';
+import { listEntered } from '@/services/foundation/drafts/enteredDraft';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { getMobileAgentRelease1FieldSubject } from '@/services/mobileAgent/bridge';
 import { drainWorksiteQuantities } from '@/services/worksiteQuantities/quantityRuntime';
+import { captureCompleteSession } from '@/store/signedIn';
+import { runOnceMoreWhenAsked } from '@/utils/async';
 import { handToMobileAgent } from './oldMaterialRequests';
 import { pendingSubmissionsService } from './pendingSubmissionsService';
 import { maySendSubmission, sendToOffice } from './sending';
@@ -18,3 +24,12 @@ export async function drainPendingSubmissions({ force = true } = {}): Promise<vo
     await drainWorksiteQuantities({ force }).catch(() => undefined);
   }
 }
+
+/** Those of tasks stay: the office sees none before the report that asks for them. */
+export const sendLeftProblemPhotos = runOnceMoreWhenAsked(async () => {
+  const session = captureCompleteSession();
+  if (!session || !(await phoneIsOnline())) return;
+  for (const subjectId of await listEntered(session, 'photos')) {
+    if (await getMobileAgentRelease1FieldSubject('issue', subjectId)) await sendLeftPhotos(subjectId, session);
+  }
+});

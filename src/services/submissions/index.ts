@@ -1,4 +1,4 @@
-export { drainPendingSubmissions } from './drain';
+export { drainPendingSubmissions, sendLeftProblemPhotos } from './drain';
 export { isLeaveType, MAX_LEAVE_NOTES } from './leaveIdentity';
 export { pendingSubmissionsService } from './pendingSubmissionsService';
 export { sendAtOnce } from './sending';

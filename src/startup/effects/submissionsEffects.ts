@@ -1,6 +1,6 @@
 import { appState } from '#platform/appState';
 import { whenOnline } from '@/services/foundation/phoneOnline';
-import { drainPendingSubmissions } from '@/services/submissions';
+import { drainPendingSubmissions, sendLeftProblemPhotos } from '@/services/submissions';
 import { workerPrivateSessionKey } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
 import { timers } from '@/utils/time';
@@ -9,7 +9,7 @@ import type { StartupEffect } from './runner';
 /** A network that lets nothing through tells nobody when it does again. */
 const AGAIN_MS = 120_000;
 
-/** Disputes and leave reach the office without the worker opening their screens again. */
+/** Disputes, leave and photos of problems reach the office without the worker opening their screens again. */
 export function createSubmissionSync(): StartupEffect {
   let isWanted = false;
   const drain = runOnceMoreWhenAsked(async () => {
@@ -21,8 +21,13 @@ export function createSubmissionSync(): StartupEffect {
     start({ session }) {
       if (workerPrivateSessionKey(session) === null) return undefined;
       isWanted = true;
-      void drain();
-      const stops = [whenOnline(drain), appState.subscribe((state) => state === 'active' && void drain())];
+      const sendAll = () => {
+        void drain();
+        // Not every two minutes: on a slow network a large one would begin anew each time.
+        void sendLeftProblemPhotos();
+      };
+      sendAll();
+      const stops = [whenOnline(sendAll), appState.subscribe((state) => state === 'active' && sendAll())];
       const again = timers.setInterval(
         () => void drainPendingSubmissions({ force: false }).catch(() => undefined),
         AGAIN_MS,

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { keyValue } from '#platform/keyValue';
 import type { CompleteSessionOwner } from '@/store/authStore';
 import { isRecord } from '@/utils/plainData';
 import { sleep } from '@/utils/timeLimit';
@@ -39,6 +40,13 @@ export const enteredDrafts = createDraftStore<EnteredScope, Entered<unknown>>({
   hasContent: ({ value }) => value !== undefined,
 });
 
+/** What he has entered something about in this form. */
+export async function listEntered(owner: CompleteSessionOwner, form: string): Promise<string[]> {
+  const beginning = keyOf({ ...owner, form, subject: '' });
+  const keys = await keyValue.getAllKeys();
+  return keys.flatMap((key) => (key.startsWith(beginning) ? decodeURIComponent(key.slice(beginning.length)) : []));
+}
+
 /** Nobody has typed anything by then. */
 const UNREAD_PAUSE_MS = 300;
 
@@ -68,6 +76,11 @@ export class EnteredDraft<Value> {
       if (key && this.users === 0) inUse.delete(key);
     };
   };
+
+  /** Somebody has it in use beside the one who asks, who has it in use, too. */
+  get isShared(): boolean {
+    return this.users > 1;
+  }
 
   /** What was entered before is there. Never rejects. */
   readonly load = (): Promise<void> => {

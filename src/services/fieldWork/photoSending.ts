@@ -1,0 +1,66 @@
+import { files } from '#platform/files';
+import { wasUnheard } from '@/services/foundation/callFailure';
+import { PHOTO_GONE } from '@/services/foundation/captures';
+import type { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
+import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { NOT_CONFIRMED } from './onlineCall';
+import { type LucrarePhoto, NO_INTERNET_FOR_PHOTOS } from './tasks/lucrarePhoto';
+
+/** By their addresses those that this process is sending, also after their screen was left. */
+const underWay = new Map<string, Promise<void>>();
+
+interface PhotoSending {
+  /** Has been read. */
+  draft: EnteredDraft<LucrarePhoto[]>;
+  uri: string;
+  /** Answers the evidence id. */
+  upload(): Promise<string>;
+  isOnline?(): Promise<boolean>;
+  /** Shows why it was not sent, or takes that away. */
+  say?(error: string | null): void;
+}
+
+/** Sends it unless that has been done, or is just being done, by somebody else. Never rejects. */
+export async function sendPhoto(photo: PhotoSending): Promise<void> {
+  const { draft, uri } = photo;
+  const isUnsent = draft.store.getState().value?.some((one) => one.uri === uri && one.state !== 'ready');
+  if (!isUnsent || underWay.has(uri)) return;
+  const release = draft.use();
+  const sending = sendNow(photo).finally(() => {
+    underWay.delete(uri);
+    release();
+  });
+  underWay.set(uri, sending);
+  await sending;
+}
+
+async function sendNow({ draft, uri, upload, isOnline = phoneIsOnline, say }: PhotoSending): Promise<void> {
+  const mark = (state: LucrarePhoto['state'], known?: Partial<LucrarePhoto>) =>
+    draft.set(
+      (draft.store.getState().value ?? []).map((one) =>
+        one.uri === uri ? { uri, takenAt: one.takenAt, state, evidenceId: null, ...known } : one,
+      ),
+    );
+  say?.(null);
+  mark('uploading');
+  try {
+    if (!(await isOnline())) throw new Error('no_internet');
+    mark('ready', { evidenceId: await upload() });
+  } catch (error) {
+    const hasNetwork = await isOnline().catch(() => true);
+    // He may have taken it out meanwhile.
+    if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
+    const isUnheard = wasUnheard(error);
+    mark('failed', { isUnheard });
+    if (!(await files.exists(uri).catch(() => true))) say?.(PHOTO_GONE);
+    else if (!hasNetwork) say?.(NO_INTERNET_FOR_PHOTOS);
+    else say?.(isUnheard ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
+  }
+}
+
+/** Once those that are under way have arrived or failed. */
+export async function photosAtRest(draft: EnteredDraft<LucrarePhoto[]>): Promise<LucrarePhoto[]> {
+  const read = () => draft.store.getState().value ?? [];
+  await Promise.all(read().map(({ uri }) => underWay.get(uri)));
+  return read();
+}
