@@ -1,4 +1,4 @@
-import { finishPhotoCheckIn } from '@/screens/pontaj/state/photoCheckIn';
+import { finishBegunCheckIn } from '@/screens/pontaj/state/photoCheckIn';
 import { activityCollectionService } from '@/services/activity/activityCollectionService';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { checksInByHand } from '@/services/attendanceMode/checksInByHand';
@@ -35,7 +35,7 @@ export function startWorkerServices(workerId: string | null, shell: Shell): () =
     errorReportingService.captureException(error, { context: 'TabsLayout.initLight' });
   });
 
-  finishPhotoCheckIn().catch((error) => logStartupError('photo_checkin_not_finished', error));
+  finishBegunCheckIn().catch((error) => logStartupError('photo_checkin_not_finished', error));
 
   // The company's alerts are for the office, which has them from the ledger: none is kept waiting for a screen.
   offlineSyncService.setOnComplianceAlerts(() => undefined);

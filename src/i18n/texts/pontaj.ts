@@ -236,6 +236,8 @@ export const pontajTexts = {
     "The check-in without GPS was saved locally and needs your supervisor's review.",
   'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât timp făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.':
     'Your check-in at {{time}} ({{site}}) was not saved: the phone closed the app while you were taking the photo. If you are working now, check in again. Your supervisor can verify when you came.',
+  'Pontajul tău din {{time}} nu a fost salvat: telefonul a închis aplicația cât timp îți căuta poziția. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.':
+    'Your check-in of {{time}} was not saved: the phone closed the app while it was looking for your position. If you are working now, check in again. Your supervisor can verify when you came.',
   'Pontaj neconfirmat': 'Time entry not confirmed',
   'Verifică istoricul înainte de a încerca din nou.': 'Check your history before trying again.',
   'Starea înregistrării nu este confirmată. Verifică istoricul înainte de a încerca din nou.':

@@ -1,5 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { clock } from '#platform/clock';
+import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
 import { sessionStoreStarted } from '@/services/attendanceCore/testing';
 import { type PontajConfigView, pontajModeService } from '@/services/attendanceMode/pontajModeService';
@@ -250,9 +251,16 @@ describe('a press before the phone sees him', () => {
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], false]);
   });
 
-  test('lets him name his site when none came', async () => {
+  test('lets him name his site when none came, and is no question for the next start', async () => {
+    const notes = async () => (await keyValue.getAllKeys()).filter((key) => key.includes('checkin_begun')).length;
+    let whileLookedFor: Promise<number> | undefined;
+    facts.askCore = async () => {
+      whileLookedFor ??= notes();
+      await whileLookedFor;
+    };
     await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);
+    expect([await whileLookedFor, await notes()]).toEqual([1, 0]);
   });
 
   test.each<[string, Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([

@@ -35,7 +35,7 @@ import {
   tellFailure,
   tellSuccess,
 } from './alerts';
-import { checkInWithPhoto, NOT_RECORDED, PLACE_LIFE_MS } from './photoCheckIn';
+import { checkInWithPhoto, NOT_RECORDED, notingPress, PLACE_LIFE_MS } from './photoCheckIn';
 
 /** What the screen knows at the moment of an action. */
 export interface ActionFacts {
@@ -144,7 +144,7 @@ export class PontajActions {
     const { tracking, isReadOnly, isHistoryReady, isCheckedIn } = facts;
     if (this.isInFlight || isReadOnly || !tracking.hasHydratedSession || !isHistoryReady || isCheckedIn) return;
     await this.checkingIn(
-      () => this.startWork(facts, weakestM),
+      () => notingPress({}, () => this.startWork(facts, weakestM)),
       () =>
         tellFailure(
           'Eroare pontaj',

@@ -18,3 +18,27 @@ test.concurrent.each([
   expect(await scenario.run(folder, 'startAgain', 0, colleague)).toEqual({ told: [], recorded: [], asked: [] });
   expect(await scenario.run(folder, 'startAgain', minutesLater)).toEqual(expected);
 });
+
+const NOTHING = { told: [], recorded: [], asked: [] };
+
+describe('a press that was lost while the phone looked where he was', () => {
+  let folder: string;
+  beforeEach(async () => {
+    folder = newTemporaryPhoneFolder();
+    await expect(scenario.run(folder, 'dieLookingForHim')).rejects.toThrow('SIGKILL');
+  });
+
+  test('is asked about at the next start, once, and names no site', async () => {
+    expect(await scenario.run(folder, 'startAgain', 0, { ...WORKER, workerId: 'dan' })).toEqual(NOTHING);
+    expect(await scenario.run(folder, 'startAgain', 24 * 60)).toEqual({ ...ASKED, asked: [undefined] });
+    expect(await scenario.run(folder, 'startAgain', 0)).toMatchObject({ told: [] });
+  });
+
+  test.each([
+    ['is at work', false, [60]],
+    ['has come and left since', true, [60]],
+  ])('is no question for whoever %s', async (_, hasLeft, recorded) => {
+    await scenario.run(folder, 'beSeen', hasLeft);
+    expect(await scenario.run(folder, 'startAgain', 0)).toEqual({ ...NOTHING, recorded });
+  });
+});

@@ -1,9 +1,11 @@
 import { camera } from '#platform/camera';
 import { haptics } from '#platform/haptics';
 import { keyValue } from '#platform/keyValue';
+import { findOfflineV2Store } from '@/database/findLedger';
 import type { TimeTracking } from '@/hooks/useTimeTracking';
 import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -12,7 +14,8 @@ import type { CompleteSessionOwner } from '@/store/authStore';
 import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isWaitOver, leftOfWait, type OfficeTime, officeTime, phoneTime, startWait, type Wait } from '@/utils/time';
-import { formatWorkerTime } from '@/utils/workerDate';
+import { byOffice } from '@/utils/time/captureSkew';
+import { DAY_AND_TIME, formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { explainMissingPhoto, explainPendingManualResult, tellFailure, tellSuccess } from './alerts';
 
@@ -23,12 +26,14 @@ interface PhotoCheckIn {
   gpsAccuracy?: number;
 }
 
-/** What is noted of it before the camera opens. */
-interface BegunCheckIn extends PhotoCheckIn {
+/** What is noted of each press of the worker until he is recorded, or told why not. */
+interface Press {
   at: OfficeTime;
   /** Until then the worker is taken to be where he began it. */
   place: Wait;
 }
+
+type BegunCheckIn = PhotoCheckIn & Press;
 
 type CheckIn = TimeTracking['checkIn'];
 
@@ -42,21 +47,36 @@ const keyOf = (owner: CompleteSessionOwner) =>
 /** Whose notes this process has written or taken up: it finishes none of its own, and no other one twice. */
 const takenUp = new Set<string>();
 
-/** Android may end the application behind the camera: `finishPhotoCheckIn` goes by what is noted here. */
-export async function checkInWithPhoto(workerId: string | null, asked: PhotoCheckIn, checkIn: CheckIn): Promise<void> {
+/**
+ * Android may end the application behind the camera, or in a call while the phone looks where he is: the next start goes by
+ * what is noted here.
+ */
+export async function notingPress<Asked extends object, Answer>(
+  asked: Asked,
+  checkIn: (begun: Asked & Press) => Promise<Answer>,
+): Promise<Answer> {
   const owner = captureCompleteSession();
-  const begun: BegunCheckIn = { ...asked, at: officeTime.now(), place: startWait(PLACE_LIFE_MS) };
+  const begun = { ...asked, at: officeTime.now(), place: startWait(PLACE_LIFE_MS) };
   if (owner) {
     takenUp.add(keyOf(owner));
     await keyValue.setItem(keyOf(owner), JSON.stringify(begun)).catch(() => undefined);
   }
-  const answer = await manualCheckInService.performManualCheckIn(
-    workerId ?? '',
-    asked.projectId,
-    (record) => commit(record, begun, checkIn),
-    asked.gpsAccuracy,
+  try {
+    return await checkIn(begun);
+  } finally {
+    if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
+  }
+}
+
+export async function checkInWithPhoto(workerId: string | null, asked: PhotoCheckIn, checkIn: CheckIn): Promise<void> {
+  const answer = await notingPress(asked, (begun) =>
+    manualCheckInService.performManualCheckIn(
+      workerId ?? '',
+      asked.projectId,
+      (record) => commit(record, begun, checkIn),
+      asked.gpsAccuracy,
+    ),
   );
-  if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
   if (answer.success) haptics.notification('success');
   else if (answer.error === 'photo_required') await explainMissingPhoto(manualCheckInService.isCameraRefusedForGood);
   else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
@@ -64,20 +84,22 @@ export async function checkInWithPhoto(workerId: string | null, asked: PhotoChec
 
 /**
  * For the next process: who took his picture believes that he is checked in. While he is still where he began it he is;
- * later only the office can say when he came.
+ * later only the office can say when he came, as it can for whoever was ended before the phone had found him.
  */
-export async function finishPhotoCheckIn(): Promise<void> {
+export async function finishBegunCheckIn(): Promise<void> {
   const session = captureCompleteSession();
   if (!session || takenUp.has(keyOf(session))) return;
   takenUp.add(keyOf(session));
   const noted = await keyValue.getItem(keyOf(session));
   if (!noted) return;
-  const begun = attempt(() => JSON.parse(noted) as BegunCheckIn);
+  const begun = attempt(() => JSON.parse(noted) as BegunCheckIn | Press);
   if (begun) {
     await timeTrackingService.initialize();
-    const [photoUri] = await camera.takeLeftPhotos().catch(() => []);
-    const isThere = photoUri !== undefined && !isWaitOver(begun.place) && session.isCurrent();
-    if (!timeTrackingService.isCheckedIn() && !(isThere && (await record(session, begun, photoUri)))) {
+    const isRecorded =
+      ('projectId' in begun && (await recordWithLeftPhoto(session, begun))) ||
+      timeTrackingService.isCheckedIn() ||
+      (await wasSeenSince(session, begun.at));
+    if (!isRecorded) {
       // The note stays: the next process asks him.
       if (!session.isCurrent()) return;
       await askAbout(session, begun);
@@ -86,7 +108,11 @@ export async function finishPhotoCheckIn(): Promise<void> {
   await keyValue.removeItem(keyOf(session));
 }
 
-async function record({ workerId }: CompleteSession, begun: BegunCheckIn, photoUri: string): Promise<boolean> {
+async function recordWithLeftPhoto(session: CompleteSession, begun: BegunCheckIn): Promise<boolean> {
+  const [photoUri] = await camera.takeLeftPhotos().catch(() => []);
+  const isThere = photoUri !== undefined && !isWaitOver(begun.place) && session.isCurrent();
+  if (!isThere || timeTrackingService.isCheckedIn()) return false;
+  const { workerId } = session;
   const view = new TimeTrackingView();
   const { projectId, gpsAccuracy } = begun;
   const commitThis = (one: ManualCheckInRecord) => commit(one, begun, view.checkIn);
@@ -99,24 +125,41 @@ async function record({ workerId }: CompleteSession, begun: BegunCheckIn, photoU
   return true;
 }
 
-async function askAbout(session: CompleteSession, { at, projectId, projectName }: BegunCheckIn): Promise<void> {
+/** The core may have seen him meanwhile, and have yet to hand it over. */
+async function wasSeenSince({ companyId, workerId }: CompleteSession, pressedAt: OfficeTime): Promise<boolean> {
+  await offlineSyncService
+    .materializeAttendanceCoreOutboxToLocal(undefined, { attemptPhase: 'generic_early' })
+    .catch(() => undefined);
+  const latest = await findOfflineV2Store()?.getLatestAttendanceHistoryEntry({ companyId, workerId });
+  return Boolean(latest && byOffice(latest.checkOut ?? latest.checkIn, latest.clockOffsetMs) > pressedAt);
+}
+
+async function askAbout(session: CompleteSession, begun: Press & Partial<PhotoCheckIn>): Promise<void> {
   const { companyId, workerId } = session;
-  const [time, site] = [formatWorkerTime(at), projectName];
+  const { at, projectId, projectName: site } = begun;
+  const time = formatWorkerTime(at);
   const answer = await alertService.show({
     title: 'Pontaj neconfirmat',
-    message: copy(
-      'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât timp făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
-      { time, site },
-    ),
+    message:
+      site === undefined
+        ? copy(
+            'Pontajul tău din {{time}} nu a fost salvat: telefonul a închis aplicația cât timp îți căuta poziția. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
+            { time: formatWorkerDate(at, DAY_AND_TIME) },
+          )
+        : copy(
+            'Pontajul tău de la {{time}} ({{site}}) nu a fost salvat: telefonul a închis aplicația cât timp făceai poza. Dacă lucrezi acum, pontează-te din nou. Responsabilul poate verifica ora la care ai venit.',
+            { time, site },
+          ),
     buttons: ['Închide', 'Cere verificare'],
   });
   if (answer !== 1) return;
+  const begin = site === undefined ? `Am început tura la ${time}` : `Am început tura cu poză la ${time}, la ${site}`;
   const dispute = {
     type: 'missing_entry' as const,
     date: at,
     claimedCheckIn: at,
     claimedProjectId: projectId,
-    message: `Am început tura cu poză la ${time}, la ${site}, iar telefonul a închis aplicația înainte să fie salvată.`,
+    message: `${begin}, iar telefonul a închis aplicația înainte să fie salvată.`,
   };
   const item = await pendingSubmissionsService.enqueue('dispute', dispute, { companyId, workerId });
   void sendAtOnce(item);
