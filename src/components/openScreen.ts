@@ -10,6 +10,7 @@ interface TabGroup {
 let tabGroup: TabGroup | null = null;
 /** What has made room for a tab, and for which. */
 let closedForm: { page: string; tab: string } | null = null;
+let hasOpened = false;
 
 /** For as long as the worker's tabs are open, on top or below other screens. Answers its end. */
 export function announceTabGroup(group: TabGroup): () => void {
@@ -22,6 +23,9 @@ export function announceTabGroup(group: TabGroup): () => void {
 }
 
 export const formOnTop = (): string | null => tabGroup?.formOnTop() ?? null;
+
+/** In this process. Before its worker presses anything, only a notice that he has tapped opens one. */
+export const hasOpenedScreen = (): boolean => hasOpened;
 
 /** Goes back from the tab in front to the form that has made room for it. Answers whether there was one. */
 export function reopenClosedForm(): boolean {
@@ -41,6 +45,7 @@ export function forgetClosedForm(leftPath: string): void {
  * from a screen above it, the way to a tab leads back to it, where the router by itself would open a second one.
  */
 export function openScreen(screen: Href, way: 'push' | 'navigate' = 'push'): void {
+  hasOpened = true;
   const path = typeof screen === 'string' ? screen : screen.pathname;
   const route = /^(?:\/\(tabs\))?\/?([^?#]*)/.exec(path)![1] || 'index';
   if (tabGroup?.routes.includes(route) && !tabGroup.isOnTop()) {

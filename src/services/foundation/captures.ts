@@ -1,6 +1,7 @@
 import { camera } from '#platform/camera';
 import { files } from '#platform/files';
 import { keyValue } from '#platform/keyValue';
+import { Listeners } from '@/utils/listeners';
 
 /** Under the phone's documents. Named after those that lay there first: phones in use have them. */
 export const CAPTURES = 'worksite-quantities-v1/';
@@ -54,6 +55,9 @@ export async function letGoOfStrays(namedInRows: () => Promise<string[]>): Promi
 
 const CAMERA_OPEN_FOR_KEY = '@lucrare_photo_camera_v1';
 
+/** Told when the camera opens for a photo, and when it has answered. */
+export const cameraWatch = new Listeners<[isOpen: boolean]>();
+
 interface LeftPhotos<Details> {
   uris: string[];
   /** As `takingPhotoOf` was given them. */
@@ -71,9 +75,11 @@ export async function takingPhotoOf<Photo>(
 ): Promise<Photo> {
   const note = [subject, JSON.stringify(details)].join('\n');
   await keyValue.setItem(CAMERA_OPEN_FOR_KEY, note).catch(() => undefined);
+  cameraWatch.tell(true);
   try {
     return await take();
   } finally {
+    cameraWatch.tell(false);
     await keyValue.removeItem(CAMERA_OPEN_FOR_KEY).catch(() => undefined);
   }
 }
