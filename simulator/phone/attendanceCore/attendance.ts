@@ -165,7 +165,9 @@ export class Attendance {
     return this.journal.atomically(() => {
       this.sessions.delete(ownerKey(session.owner));
       const moment = this.time.moment();
-      const finished = { projectId: session.projectId, at: moment.at };
+      // A phone that was off all night ends yesterday's visit when today's hours have begun.
+      const at = session.lastSeenAt ?? interruptedAt + (session.clockOffsetMs ?? 0);
+      const finished = { projectId: session.projectId, at };
       this.setPresence(session.owner, { ...NOTHING_NOTICED, finished });
       const operationId = `native_interruption_${randomUUID()}`;
       const evidence: TransitionEvidence = {

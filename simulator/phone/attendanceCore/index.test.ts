@@ -445,6 +445,31 @@ it.each<[how: string, (phone: PhoneWithCore) => Promise<unknown>, recorded: stri
   },
 );
 
+it.each<[who: string, shift: number, nextShift: number, offAt: number, onAt: number, isSeen: boolean]>([
+  ['lost his battery at work', 1, 25, 9, 25.25, true],
+  ['has an early shift after a late one', 8, 24, 16.5, 24.25, true],
+  ['works at night', 16, 40, 21, 40, true],
+  ['was in a cellar, by a clock that is hours ahead', 1, 25, 9, 25, false],
+])('whoever %s, and switches his phone on at the site, is at work again', async (_, ...day) => {
+  const [shift, nextShift, offAt, onAt, isSeen] = day;
+  const phone = await workingPhone([shift, nextShift].map((start) => ({ from: at(start - 1), to: at(start + 8.75) })));
+  phone.passUntil(at(shift));
+  phone.place = isSeen ? SITE_A : null;
+  phone.wallError = isSeen ? 0 : 10 * HOUR;
+  phone.core.surroundingsChanged();
+  if (!isSeen) await phone.module.submitManualFallback({ action: 'checkin', ...WORKER, projectId: 'p-a' });
+  phone.passUntil(at(offAt));
+  phone.switchOffAndOn(at(onAt) - phone.now);
+  phone.place = SITE_A;
+  phone.learnServerTime();
+  phone.pass(HOUR);
+  expect(await transitions(phone)).toEqual([
+    ['checkin', 'p-a', at(shift)],
+    ['session_interrupted', 'p-a', at(shift + 16)],
+    ['checkin', 'p-a', at(onAt)],
+  ]);
+});
+
 it('a duty that ended by hand begins no other while its hours last, though those of the next have begun', async () => {
   const phone = await workingPhone([
     { from: at(0), to: at(5) },
