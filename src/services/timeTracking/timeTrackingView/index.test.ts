@@ -170,6 +170,7 @@ test('on a bad network the worker sees at once that he is checked in, and may le
   const first = await Promise.race([shown, answer]);
   expect(first).toMatchObject({ projectId: SITE_A.id, checkInTime: CAME });
   expect(await answer).toMatchObject({ success: true });
+  expect(forceSync).not.toHaveBeenCalled();
   expect(await view.checkOut('', view.store.getState().session)).toMatchObject({ success: true });
   expect(view.store.getState().session).toBeNull();
   giveUp();

@@ -13,7 +13,7 @@ import { consentOwner, type SessionOwner, useAuthStore } from '@/store/authStore
 import { errorText } from '@/utils/errorText';
 import { finiteOrNull } from '@/utils/plainData';
 import { phoneTime } from '@/utils/time';
-import { answerWithin, withTimeLimit } from '@/utils/timeLimit';
+import { withTimeLimit } from '@/utils/timeLimit';
 import type { NativeCommandAnswer } from '../nativeAttendanceResults';
 import { timeTrackingService } from '../timeTrackingService';
 import { endDutyWith } from '../timeTrackingService/dutyStop';
@@ -48,8 +48,6 @@ export interface ActingView {
 }
 
 const STEP_LIMIT_MS = 12_000;
-/** A synchronisation may take a minute on a bad network, and the worker stands there with his phone. */
-const SYNC_PATIENCE_MS = 2000;
 
 /**
  * One command at a time on this phone, whichever screen it comes from. Until it is known what became of one, another
@@ -144,16 +142,15 @@ async function submit(command: NativeManualFallbackCommand): Promise<NativeComma
 }
 
 /**
- * The core has recorded the transition: what follows only brings it to the screen and to the backend sooner. Whoever has
- * left may be at his next site, and press at once.
+ * The core has recorded the transition: what follows only brings it to the screen and to the backend sooner. Nobody waits
+ * for its sending: it may take a minute on a bad network, and whoever has left may be at his next site, and press at once.
  */
 async function carryOn(action: ManualAction, view: ActingView): Promise<void> {
   const refresh = view.refreshNativeProjection();
   await withTimeLimit(refresh, STEP_LIMIT_MS, `native_manual_${action}_projection_refresh_timeout`).catch(
     warn('Native projection refresh timed out'),
   );
-  const delivery = deliver(action, view);
-  if (action === 'checkin') await answerWithin(delivery, SYNC_PATIENCE_MS);
+  void deliver(action, view);
 }
 
 /** Never rejects. */
