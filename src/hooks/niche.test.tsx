@@ -2,8 +2,7 @@ import { act, render, screen } from '@testing-library/react-native';
 import { Text } from 'react-native';
 import { convex } from '@/services/foundation/convex';
 import { useAuthStore } from '@/store/authStore';
-import { NicheProvider } from './niche';
-import { useNiche } from './useNiche';
+import { NicheProvider, useNiche } from './niche';
 
 /** The backend's side of every watched query, newest last. */
 const watches: { name: string; result: () => unknown; tell: () => void; isStopped: boolean }[] = [];

@@ -1,8 +1,14 @@
-import type { ReactNode } from 'react';
-import { getNicheTerms } from '@/i18n/niche';
+import { createContext, type ReactNode, useContext } from 'react';
+import { CONSTRUCTII, getNicheTerms, type NicheTerms } from '@/i18n/niche';
 import { useAuthStore } from '@/store/authStore';
 import { useLiveQuery } from './useLiveQuery';
-import { Niche } from './useNiche';
+
+const Niche = createContext<NicheTerms>(CONSTRUCTII);
+
+/** The vocabulary of the worker's industry; that of construction until another one is known. */
+export function useNiche(): NicheTerms {
+  return useContext(Niche);
+}
 
 /** Serves the vocabulary of the worker's industry. The backend tells it only to sessions without a token. */
 export function NicheProvider({ children }: { children: ReactNode }) {

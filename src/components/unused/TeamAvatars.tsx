@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
-import { useNiche } from '@/hooks/useNiche';
+import { useNiche } from '@/hooks/niche';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { hapticService } from '@/services/feedback';
 import { FONTS } from '@/theme/fonts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
+import { useNiche } from '@/hooks/niche';
 import { useOfflineMapStatus } from '@/hooks/sites/useOfflineMapStatus';
 import { useMobileSessionBootstrap } from '@/hooks/useMobileSessionBootstrap';
-import { useNiche } from '@/hooks/useNiche';
 import { usePhoneIsOnline } from '@/hooks/usePhoneIsOnline';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { changeLanguage, type Language, useMobileCopy } from '@/i18n';

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { ActivityIndicator, Animated, StyleSheet, View } from 'react-native';
 import { BrandRing } from '@/components/BrandRing';
+import { useAppIdentity } from '@/components/CompanyName';
 import { InkGlow } from '@/components/InkGlow';
 import { onUiThread, useAnimatedValue } from '@/components/motion';
 import { type } from '@/components/pageStyles';
 import { SafeLinearGradient } from '@/components/SafeLinearGradient';
 import { FontScaleText } from '@/components/text';
-import { useAppIdentity } from '@/hooks/useAppIdentity';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { useMobileCopy } from '@/i18n';
 import { useAuthStore } from '@/store/authStore';

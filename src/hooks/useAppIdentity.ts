@@ -1,8 +1,0 @@
-import { useAuthStore } from '@/store/authStore';
-import { appDisplayName } from '@/store/companyIdentity';
-import { getInstalledAppName } from '@/utils/notifications/installedAppName';
-
-/** The name under which the application presents itself at the moment. */
-export function useAppIdentity(): string {
-  return useAuthStore(({ user }) => appDisplayName(user, getInstalledAppName()));
-}
