@@ -137,7 +137,7 @@ test('on a page that stays open the next one is of the site to which the chief h
   screen.rerender(<CantitatiScreen />);
   await screen.findByDisplayValue('3');
   await press('Salvează cantitatea');
-  await waitFor(() => expect(screen.queryByDisplayValue('3')).toBeNull());
+  await waitUntilGone(() => screen.queryAllByDisplayValue('3'));
   await isAt('Bloc');
 });
 
@@ -165,23 +165,45 @@ test('another article is chosen at the site of the one before, until the chief h
   await press('01 Zid la Școală');
 });
 
-test('a quantity that was found again and saved leaves the next one to the site where the chief is then', async () => {
+test.each([
+  ['is at the second site by then', 'Școală', false, 'Școală'],
+  ['comes to the second site afterwards', 'Bloc', false, 'Școală'],
+  ['comes there afterwards, and has tapped the first one', 'Bloc', true, 'Bloc'],
+])(
+  'the quantity after one that was found again is of the right site when the chief %s',
+  async (_, foundAt, taps, next) => {
+    for (const { open } of gates.values()) open();
+    const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
+    mockWorksAt = 'Bloc';
+    await showSignedIn(<CantitatiScreen />);
+    await become(BOGDAN, 'sef_santier');
+    if (taps) fireEvent.press(await screen.findByRole('radio', { name: 'Șantierul Bloc' }));
+    await press('01 Zid la Bloc');
+    fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
+    screen.rerender(<View />);
+    mockWorksAt = foundAt;
+    screen.rerender(<CantitatiScreen />);
+    await screen.findByDisplayValue('2');
+    await isAt('Bloc');
+    await press('Salvează cantitatea');
+    await waitUntilGone(() => screen.queryAllByDisplayValue('2'));
+    mockWorksAt = 'Școală';
+    screen.rerender(<CantitatiScreen />);
+    await press(`01 Zid la ${next}`);
+  },
+);
+
+test('whoever has let go of an article where he works finds those of the second site, once he has come there', async () => {
   for (const { open } of gates.values()) open();
-  const isAt = (name: string) => screen.findByRole('radio', { name: `Șantierul ${name}`, checked: true });
   mockWorksAt = 'Bloc';
   await showSignedIn(<CantitatiScreen />);
   await become(BOGDAN, 'sef_santier');
   await press('01 Zid la Bloc');
-  fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
-  screen.rerender(<View />);
-  screen.rerender(<CantitatiScreen />);
-  await screen.findByDisplayValue('2');
-  await press('Salvează cantitatea');
-  await waitFor(() => expect(screen.queryByDisplayValue('2')).toBeNull());
-  await isAt('Bloc');
+  await press('Alege alt articol');
+  await screen.findByRole('button', { name: '01 Zid la Bloc' });
   mockWorksAt = 'Școală';
   screen.rerender(<CantitatiScreen />);
-  await isAt('Școală');
+  await press('01 Zid la Școală');
 });
 
 test('the site of an article that was let go of is that of one quantity more, also on a page that was left', async () => {
@@ -192,10 +214,11 @@ test('the site of an article that was let go of is that of one quantity more, al
   await become(BOGDAN, 'sef_santier');
   await press('01 Zid la Bloc');
   fireEvent.press(screen.getByRole('radio', { name: 'Ziua ieri' }));
+  mockWorksAt = 'Școală';
+  screen.rerender(<CantitatiScreen />);
   await press('Alege alt articol');
   await isAt('Bloc');
   screen.rerender(<View />);
-  mockWorksAt = 'Școală';
   screen.rerender(<CantitatiScreen />);
   await press('01 Zid la Bloc');
   fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');

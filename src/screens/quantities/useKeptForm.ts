@@ -12,8 +12,8 @@ import {
 import { currentQuantityScope } from '@/services/worksiteQuantities/quantityRuntime';
 import { type QuantityScope, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 
-/** The chief's form, which outlives the application: Android may end it behind the camera. */
-export function useKeptForm(onReopened: (form: QuantityForm) => void) {
+/** The chief's form and the site that he has tapped outlive the application: Android may end it behind the camera. */
+export function useKeptForm(tappedSiteId: string, onReopened: (form: QuantityForm) => void) {
   const [scope] = useState(() => currentQuantityScope());
   const [form, setForm] = useState(emptyForm);
   /** What cannot be read is not written over. */
@@ -40,7 +40,7 @@ export function useKeptForm(onReopened: (form: QuantityForm) => void) {
     };
   }, [scope, isFocused, latest]);
   useEffect(() => {
-    if (scope && isKept) quantityDrafts.save(scope, asLeft(form)).catch(() => undefined);
-  }, [scope, isKept, form]);
+    if (scope && isKept) quantityDrafts.save(scope, asLeft({ ...form, tappedSiteId })).catch(() => undefined);
+  }, [scope, isKept, form, tappedSiteId]);
   return [form, setForm] as const;
 }

@@ -78,11 +78,17 @@ export function useQuantities(showForm: () => void) {
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const worksAt = useCurrentShiftProjectId();
   const sites = presentFirst(offered, worksAt);
-  const [chosenId, chooseSite] = useState<string | null>(null);
-  // Where he is at work he need not have tapped it: the next quantity goes with him.
-  const [form, setForm] = useKeptForm(({ line, siteId }) => line && chooseSite(siteId === worksAt ? '' : siteId));
+  const [tappedId, chooseSite] = useState('');
+  /** As the page opened; null until that is known. */
+  const [refusedAt, openAt] = useState<string | null>(null);
+  const [form, setForm] = useKeptForm(tappedId, ({ line, siteId, tappedSiteId }) => {
+    if (!line) return;
+    openAt('');
+    // The next quantity goes with him, unless he had tapped this site.
+    chooseSite(siteId === tappedSiteId ? tappedSiteId : '');
+  });
   // A form that was begun keeps its site, also until that can be listed.
-  const wantedId = chosenId || form.siteId;
+  const wantedId = tappedId || refusedAt || form.siteId;
   const first = wantedId && server.state !== 'ready' ? null : sites[0];
   const site = sites.find(({ id }) => id === wantedId) ?? first ?? null;
   const records = useSiteRecords(site?.id ?? null);
@@ -91,7 +97,7 @@ export function useQuantities(showForm: () => void) {
     const show = (unsent: SiteOfUnsent[]) => {
       setUnsentAt(unsent);
       // The screen opens where something was refused. Later refusals change no site under the chief's hands.
-      chooseSite((chosen) => chosen ?? unsent.find(({ hasRefused }) => hasRefused)?.id ?? '');
+      openAt((site) => site ?? unsent.find(({ hasRefused }) => hasRefused)?.id ?? '');
     };
     listSitesOfUnsentQuantities().then(show, () => undefined);
   }, [records.phoneRows]);
@@ -188,12 +194,14 @@ export function useQuantities(showForm: () => void) {
     form,
     change,
     chooseDay: (dayKey: string) => change({ dayKey, chosenDay: dayKey }),
-    /** He has other work at its site in mind: it corrects nothing, and an old day stays only with its photos. */
+    /** He has other work in mind: it corrects nothing, and an old day stays only with its photos. */
     dropLine: () =>
       setForm((last) => {
         const { refused, line, photoUris, siteId } = last;
         const isOther = refused ? refused.lineCode === line?.lineCode : photoUris.length === 0;
-        return isOther ? { ...nextForm(last), siteId } : { ...last, line: null };
+        const next = isOther ? nextForm(last) : { ...last, line: null };
+        // Where he is at work, his next article goes with him. What was refused stays at its site.
+        return next.refused ? next : { ...next, siteId: siteId === worksAt ? null : siteId };
       }),
     days: daysToChoose(offeredDayKeys(), form),
     choosable,

@@ -14,6 +14,8 @@ export interface QuantityForm {
   operationKey: string;
   /** Of the line, or of the one that he let go of. */
   siteId: string | null;
+  /** Likely that of the next quantity, too. Empty when he has tapped none, and missing in forms of earlier versions. */
+  tappedSiteId?: string;
   line: DevizLine | null;
   text: string;
   isCorrection: boolean;
