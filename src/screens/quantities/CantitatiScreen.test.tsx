@@ -3,7 +3,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { NavigationContext } from 'expo-router/react-navigation';
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
-import { camera } from '#platform/camera';
+import { camera, type Photo } from '#platform/camera';
 import { clock } from '#platform/clock';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
@@ -256,6 +256,38 @@ test('a form comes back with the picture that was taken behind a kill, and never
   screen.rerender(<CantitatiScreen />);
   await screen.findByRole('button', { name: '01 Zid la Bloc' });
   expect(screen.queryByLabelText('Cantitatea în mc')).toBeNull();
+});
+
+test('no quantity is saved while its photo is on its way, also of another article, and at once when there is none', async () => {
+  for (const { open } of gates.values()) open();
+  phone.permissions.set('camera', 'granted');
+  const taken = await camera.takePhoto({ quality: 0.6 });
+  const opened: ((photo: Photo | null) => void)[] = [];
+  jest.spyOn(camera, 'takePhoto').mockImplementation(() => new Promise((close) => opened.push(close)));
+  const openArticle = async () => {
+    await press('01 Zid la Bloc');
+    fireEvent.changeText(screen.getByLabelText('Cantitatea în mc'), '2');
+  };
+  const openCamera = async () => {
+    fireEvent.press(screen.getByRole('button', { name: 'Fă o poză' }));
+    await waitFor(() => expect(opened.length).toBe(1));
+    return opened.pop()!;
+  };
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await openArticle();
+  const closeCamera = await openCamera();
+  expect(screen.getByRole('button', { name: 'Salvează cantitatea' })).toBeDisabled();
+  closeCamera(null);
+  await screen.findByRole('button', { name: 'Salvează cantitatea', disabled: false });
+
+  const usePhoto = await openCamera();
+  await press('Alege alt articol');
+  await openArticle();
+  expect(screen.getByRole('button', { name: 'Salvează cantitatea' })).toBeDisabled();
+  usePhoto(taken);
+  await press('Salvează cantitatea');
+  await screen.findByText(/ · 1 poză$/);
 });
 
 test('a photo that has vanished from the phone keeps its place, and no quantity is saved before he knows', async () => {

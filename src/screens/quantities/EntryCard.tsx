@@ -90,7 +90,12 @@ export function EntryCard({ screen, assessment }: EntryCardProps) {
         onChoose={screen.chooseDay}
       />
       {!form.isCorrection && note}
-      <PhotoPicker uris={form.photoUris} onAdd={screen.addPhotos} onRemove={(uri) => screen.dropPhotos([uri])} />
+      <PhotoPicker
+        uris={form.photoUris}
+        isPicking={screen.isPicking}
+        onAdd={screen.addPhotos}
+        onRemove={(uri) => screen.dropPhotos([uri])}
+      />
       <Button
         accessibilityLabel={copy('Salvează cantitatea')}
         isBusy={isSaving}

@@ -34,6 +34,7 @@ test.each<[string, Partial<QuantityForm>, object]>([
     { text: '1', isCorrection: true },
     { isReasonTooShort: true, problem: null, canSave: false },
   ],
+  ['while its photo is on its way', { text: '5', isPicking: true }, { delta: 5000, canSave: false }],
   ['nothing typed', { text: '' }, { problem: null, canSave: false }],
 ])('%s', (_, changes, outcome) => {
   expect(typed(changes)).toMatchObject(outcome);

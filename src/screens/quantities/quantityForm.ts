@@ -75,7 +75,7 @@ export const REASON_TOO_SHORT = PROBLEM_TEXTS.note_required;
 export function assess(form: QuantityForm, choosable: ChoosableLines) {
   const line = choosable.lines.find(({ lineCode }) => lineCode === form.line?.lineCode) ?? form.line;
   if (!line) return null;
-  const { text, isCorrection: correction, note } = form;
+  const { text, isCorrection: correction, note, isPicking } = form;
   const check = checkQuantityDraft({ text, multiplier: line.unitMultiplier, correction, note });
   const done = doneOf(choosable, line);
   const delta = check.ok ? check.quantityDeltaMilli : null;
@@ -91,7 +91,7 @@ export function assess(form: QuantityForm, choosable: ChoosableLines) {
     isBelowZero,
     isOverEstimate: delta !== null && delta > 0 && done + delta > line.contractedMilli,
     isReasonTooShort: correction && correctionReasonLength(note) < CORRECTION_NOTE_MIN,
-    canSave: delta !== null && !isBelowZero,
+    canSave: delta !== null && !isBelowZero && !isPicking,
   };
 }
 

@@ -123,7 +123,8 @@ export function useQuantities(showForm: () => void) {
     () => linesToChoose(records.lines, records.phoneRows, records.month),
     [records.lines, records.phoneRows, records.month],
   );
-  const assessment = site && assess(form, choosable);
+  // Also of another article that he has opened meanwhile: the photo will be in what he saves next.
+  const assessment = site && assess({ ...form, isPicking: picking.isBusy }, choosable);
 
   function change(patch: Partial<QuantityForm>): void {
     setForm((last) => ({ ...last, ...patch }));
@@ -208,6 +209,7 @@ export function useQuantities(showForm: () => void) {
     assessment,
     notice,
     isSaving: saving.isBusy,
+    isPicking: picking.isBusy,
     save: () => void saving.run(store),
     chooseLine(line: DevizLine) {
       if (!siteId) return;
