@@ -8,6 +8,7 @@ import { clock } from '#platform/clock';
 import { press, showSignedIn, waitUntilGone } from '@/components/testing';
 import { worksiteQuantitiesV1SqliteClient } from '@/database/worksiteQuantities/client';
 import { singleCalls } from '@/services/foundation/callNow';
+import { photosLeftFor, takingPhotoOf } from '@/services/foundation/captures';
 import { convex } from '@/services/foundation/convex';
 import { BOGDAN, CARMEN, signInAs } from '@/services/notifications/testing';
 import { emptyForm, quantityDrafts } from '@/services/worksiteQuantities/quantityDraft';
@@ -288,6 +289,22 @@ test('no quantity is saved while its photo is on its way, also of another articl
   usePhoto(taken);
   await press('Salvează cantitatea');
   await screen.findByText(/ · 1 poză$/);
+});
+
+test.each([
+  ['of a delivery note stays that of the delivery', { tappedSiteId: '' }, 'a delivery', 0],
+  ['that an earlier version took for a quantity is there after the update', {}, null, 1],
+])('a photo %s', async (_, byVersion, subject, count) => {
+  for (const { open } of gates.values()) open();
+  const line = { lineCode: '01', description: 'Zid', chapterName: '', unit: 'mc', unitMultiplier: 1 } as DevizLine;
+  const form = { ...emptyForm(), siteId: 'Bloc', line, text: '2', isPicking: true, ...byVersion };
+  await quantityDrafts.save(BOGDAN, form);
+  if (subject) void takingPhotoOf(subject, () => new Promise(() => undefined));
+  await phone.camera.leavePicture();
+  await showSignedIn(<CantitatiScreen />);
+  await become(BOGDAN, 'sef_santier');
+  await screen.findByText(`Poze (${count} din 5)`);
+  if (subject) expect((await photosLeftFor(subject)).uris).toHaveLength(1);
 });
 
 test('a photo that has vanished from the phone keeps its place, and no quantity is saved before he knows', async () => {

@@ -11,7 +11,7 @@ import { useOfficeToday } from '@/hooks/useTicking';
 import { feedback } from '@/services/feedback';
 import { presentFirst } from '@/services/fieldWork/assignedProjects';
 import { networkLoss } from '@/services/foundation/callFailure';
-import { keepCapture, PHOTO_GONE } from '@/services/foundation/captures';
+import { keepCapture, PHOTO_GONE, takingPhotoOf } from '@/services/foundation/captures';
 import { whenOnline } from '@/services/foundation/phoneOnline';
 import { letGoOfQuantityPhotos } from '@/services/worksiteQuantities/drain';
 import {
@@ -21,6 +21,7 @@ import {
   isUntouched,
   nextForm,
   type QuantityForm,
+  quantityDrafts,
 } from '@/services/worksiteQuantities/quantityDraft';
 import {
   type DevizLine,
@@ -221,8 +222,11 @@ export function useQuantities(showForm: () => void) {
     dropPhotos,
     addPhotos: (source: PhotoSource) =>
       picking.run(async () => {
+        const scope = currentQuantityScope();
+        if (!scope) return;
         change({ isPicking: true });
-        const picked = await pickQuantityPhotos(source, form.photoUris.length, warn);
+        const pick = () => pickQuantityPhotos(source, form.photoUris.length, warn);
+        const picked = await takingPhotoOf(quantityDrafts.keyOf(scope), pick);
         const uris = await Promise.all(picked.map(keepCapture));
         setForm((last) => ({
           ...last,

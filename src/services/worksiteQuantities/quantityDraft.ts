@@ -1,5 +1,5 @@
 import { camera } from '#platform/camera';
-import { keepCapture } from '@/services/foundation/captures';
+import { keepCapture, photosLeftFor } from '@/services/foundation/captures';
 import { createDraftStore } from '@/services/foundation/drafts/draftStore';
 import { inCurrentContainer } from '@/utils/currentContainer';
 import { isRecord } from '@/utils/plainData';
@@ -91,11 +91,17 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
   hasContent: isBegun,
 });
 
+async function takePhotosLeft(scope: QuantityScope, { isPicking, tappedSiteId }: QuantityForm): Promise<string[]> {
+  // Earlier versions noted only in the form that the camera was open, and an update may be what starts next.
+  if (isPicking && tappedSiteId === undefined) return camera.takeLeftPhotos().catch(() => []);
+  return (await photosLeftFor(quantityDrafts.keyOf(scope))).uris;
+}
+
 /** The form as it was left, with the picture that the chief took behind a kill. Empty when it was saved. */
 export async function reopenQuantityForm(scope: QuantityScope): Promise<QuantityForm> {
   const form = await quantityDrafts.load(scope);
   if (await worksiteQuantitiesStore.read(scope, form.operationKey)) return emptyForm();
-  const taken = form.isPicking ? await camera.takeLeftPhotos().catch(() => []) : [];
+  const taken = await takePhotosLeft(scope, form);
   const photoUris = [...form.photoUris, ...taken].slice(0, MAX_QUANTITY_PHOTOS).map((uri) => inCurrentContainer(uri));
   return asFoundAgain({ ...form, photoUris: await Promise.all(photoUris.map(keepCapture)), isPicking: false });
 }
