@@ -765,6 +765,47 @@ test('an unheard review is told as unconfirmed, and an accepted one leaves the l
   expect(second).toEqual(first);
 });
 
+test('the answer to one review leaves the next as he is writing it', async () => {
+  let rows = ['Zid', 'Tavan', 'Scară'].map((title) => ({ taskId: title, title, photoUrls: [] }));
+  jest.spyOn(singleCalls, 'query').mockImplementation(async () => ({ rows }) as never);
+  const answers: (() => void)[] = [];
+  const decided: unknown[] = [];
+  jest.spyOn(singleCalls, 'mutation').mockImplementation((_, { taskId, decision, reviewNote }) => {
+    decided.push([taskId, decision, reviewNote]);
+    return new Promise((resolve) => {
+      answers.push(() => {
+        rows = rows.filter((row) => row.taskId !== taskId);
+        resolve(undefined as never);
+      });
+    });
+  });
+  /** Does not wait for the answer. */
+  const send = (name: string) => fireEvent.press(screen.getByRole('button', { name }));
+  const isAnswered = async (told: string) => {
+    await waitFor(() => expect(answers).toHaveLength(1));
+    await act(async () => answers.pop()!());
+    await sees(told);
+  };
+  await showSignedIn(<VerificareScreen />);
+  await press('Acceptă');
+  send('Acceptă lucrarea');
+  fireEvent.press(screen.getAllByRole('button', { name: 'Cere refacere' })[0]!);
+  await type('Ce trebuie refăcut?', 'Colțul');
+  await isAnswered('Lucrarea e acceptată.');
+  expect(screen.getByLabelText('Ce trebuie refăcut?')).toHaveProp('value', 'Colțul');
+  send('Trimite înapoi');
+  await press('Acceptă');
+  await isAnswered('Lucrarea e trimisă înapoi, cu motivul tău.');
+  send('Acceptă lucrarea');
+  await isAnswered('Lucrarea e acceptată.');
+  await sees('Nimic de verificat acum.');
+  expect(decided).toEqual([
+    ['Scară', 'approved', 'Verificat pe șantier.'],
+    ['Zid', 'rework_requested', 'Colțul'],
+    ['Tavan', 'approved', 'Verificat pe șantier.'],
+  ]);
+});
+
 test('a decision without a network was not sent, unless it was pressed before and nobody has answered', async () => {
   const row = { taskId: 'offline', title: 'Raportul lui Mihai', photoUrls: [] };
   jest.spyOn(singleCalls, 'query').mockResolvedValue({ rows: [row] });

@@ -74,7 +74,9 @@ export function useReview() {
       if (!note.trim()) return setMessage({ kind: 'error', text: withoutNote });
       return decide(row.taskId, REFUSALS, async () => {
         await reviewTask(session, row, selection.decision, note.trim());
-        cancel();
+        setNote(proposed);
+        // What he is writing about another task stays.
+        setSelection((open) => (open?.taskId === row.taskId ? null : open));
         queue.amend((list) => ({ ...list, rows: list.rows.filter(({ taskId }) => taskId !== row.taskId) }));
         return { text: applied };
       });
