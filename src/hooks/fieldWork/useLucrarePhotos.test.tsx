@@ -57,6 +57,28 @@ test('a photo counts only once it is sent, and the camera stays shut without a n
   expect([result.current.error, takePhoto.mock.calls.length]).toEqual([NO_INTERNET_FOR_PHOTOS, 1]);
 });
 
+test('nothing goes while a photo is taken, kept and sent, and whoever closes the camera without one goes on at once', async () => {
+  let shoot = (_photo: Photo | null) => {};
+  const seen: boolean[] = [];
+  const { result } = renderHook(() => {
+    const photos = useLucrarePhotos('scară', upload, isOnline);
+    if (photos.uploading !== seen.at(-1)) seen.push(photos.uploading);
+    return photos;
+  });
+  upload.mockResolvedValue('evidence');
+  for (const photo of [null, PHOTO]) {
+    takePhoto.mockClear().mockReturnValueOnce(new Promise((resolve) => (shoot = resolve)));
+    await act(async () => void result.current.take());
+    await waitFor(() => expect(takePhoto).toHaveBeenCalled());
+    expect(result.current).toMatchObject({ photos: [], uploading: true });
+    await act(async () => shoot(photo));
+    await waitFor(() => expect(result.current.uploading).toBe(false));
+    expect(result.current.readyEvidenceIds).toEqual(photo ? ['evidence'] : []);
+  }
+  expect(seen).toEqual([false, true, false, true, false]);
+  act(() => result.current.clear());
+});
+
 test('a photo that he takes out is part of no report, also while it is on its way, and leaves the phone', async () => {
   const uris: string[] = [];
   let fail = (_error: Error) => {};

@@ -58,13 +58,14 @@ export function useLucrarePhotos(
       },
     });
 
-  async function add(taken: string): Promise<void> {
+  /** Lists it as on its way, and answers where it lies now. */
+  async function add(taken: string): Promise<string> {
     const release = draft.use();
     const uri = await keepCapture(taken);
     await draft.load();
     change((photos) => [...photos, { uri, evidenceId: null, state: 'uploading', takenAt: officeTime.now() }]);
-    await send(uri);
     release();
+    return uri;
   }
 
   /** Those that were still on their way when the application ended, and what the camera has for it since. */
@@ -72,7 +73,7 @@ export function useLucrarePhotos(
     const left = photosLeftFor(owner);
     await draft.load();
     for (const { uri, state } of draft.store.getState().value ?? []) if (state === 'uploading') void send(uri);
-    await Promise.all((await left).uris.map(add));
+    await Promise.all((await left).uris.map(async (uri) => send(await add(uri))));
   }
 
   const taking = useOneAtATime();
@@ -91,14 +92,18 @@ export function useLucrarePhotos(
     photos,
     error: told?.owner === owner ? told.error : null,
     readyEvidenceIds: photos.flatMap(({ evidenceId }) => evidenceId ?? []),
-    uploading: photos.some(({ state }) => state === 'uploading'),
+    /** Also while one is taken and kept: no report goes without it. */
+    uploading: taking.isBusy || photos.some(({ state }) => state === 'uploading'),
     unsent: photos.some(({ state }) => state !== 'ready'),
     unheard: photos.every(({ state, isUnheard }) => state === 'ready' || isUnheard),
     async take(): Promise<void> {
       say(null);
       if (photos.length >= MAX_LUCRARE_PHOTOS) return;
-      const uri = await taking.run(capture);
-      if (uri) await add(uri);
+      const uri = await taking.run(async () => {
+        const taken = await capture();
+        return taken && add(taken);
+      });
+      if (uri) await send(uri);
     },
     retry: send,
     /** He wants it in no report. */
