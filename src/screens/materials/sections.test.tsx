@@ -1,6 +1,6 @@
 import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
-import { type ComponentProps, cloneElement } from 'react';
+import { type ComponentProps, cloneElement, Fragment } from 'react';
 import { camera, type Photo } from '#platform/camera';
 import { files } from '#platform/files';
 import { type HttpResponse, http } from '#platform/http';
@@ -482,6 +482,140 @@ describe('site deliveries', () => {
     await sees(/Biroul face NIR-ul/);
     const [first, second, third] = sent.map(({ idempotencyKey }) => idempotencyKey);
     expect([first === second, second === third]).toEqual([true, false]);
+  });
+
+  describe('confirmed while the photo is still on its way', () => {
+    const photo = () => {
+      const under = promise<string>();
+      uploadGateReceiptPhoto.mockReturnValueOnce(under.made);
+      return under;
+    };
+    const close = () => press('Închide');
+    const arrive = (taken: ReturnType<typeof photo>, id = "Nord's note") => act(async () => taken.resolve(id));
+
+    test('a receipt goes out with it, once, as it was confirmed, also when its form was closed and another is sent just then', async () => {
+      const [nord, sud] = [photo(), promise<{ receipt: { receiptStatus: string; committed: number } }>()];
+      await open('Nord');
+      fireEvent.changeText(quantity(), '2');
+      await photograph();
+      await begin('Confirm ce a venit');
+      await close();
+      expect(sent).toEqual([]);
+      await open('Sud');
+      receiveOrderAtGate.mockImplementationOnce((_, receipt) => {
+        sent.push(receipt);
+        return sud.made;
+      });
+      await begin('Confirm ce a venit');
+      await arrive(nord);
+      await waitFor(() => expect(sent).toHaveLength(2));
+      await act(async () => sud.resolve({ receipt: { receiptStatus: 'success', committed: 1 } }));
+      await sees(/Biroul face NIR-ul/);
+      expect(sent).toMatchObject([
+        { orderId: 'Sud' },
+        { orderId: 'Nord', invoicePhotoStorageId: "Nord's note", itemReceipts: [{ quantityReceived: 2 }] },
+      ]);
+    });
+
+    test('a receipt that he has changed since waits for his word, in the same form and in one that he opens again', async () => {
+      for (const reopens of [false, true]) {
+        const taken = photo();
+        await open('Nord');
+        await photograph();
+        await begin('Confirm ce a venit');
+        if (reopens) {
+          await close();
+          await open('Nord');
+          expect(screen.queryByText(/^Poza nu s-a trimis/)).toBeNull();
+        }
+        expect(screen.queryByRole('button', { name: 'Confirm ce a venit', disabled: false })).toBeNull();
+        fireEvent.changeText(quantity(), '1');
+        if (reopens) await begin('Confirm ce a venit');
+        await arrive(taken);
+        if (reopens) break;
+        await sees(/Avizul e fotografiat/);
+        await close();
+      }
+      await sees(/Biroul face NIR-ul/);
+      expect(sent).toMatchObject([{ invoicePhotoStorageId: "Nord's note", itemReceipts: [{ quantityReceived: 1 }] }]);
+    });
+
+    test.each(['before', 'after'])(
+      'a receipt that goes without it %s the camera has handed it over goes once, and leaves no draft',
+      async (when) => {
+        jest.spyOn(camera, 'takeLeftPhotos').mockResolvedValue([]);
+        const removed = jest.spyOn(files, 'remove');
+        const [taken, uploaded] = [promise<string>(), photo()];
+        const uri = `file:///${when}.jpg`;
+        const isSending = () =>
+          waitFor(() =>
+            expect(uploadGateReceiptPhoto).toHaveBeenLastCalledWith(expect.objectContaining({ fileUri: uri })),
+          );
+        takeAvizPhoto.mockReturnValueOnce(taken.made);
+        await open('Nord');
+        await begin('Fotografiază avizul');
+        if (when === 'after') {
+          taken.resolve(uri);
+          await isSending();
+        }
+        await close();
+        await open('Nord');
+        fireEvent.changeText(quantity(), '2');
+        await press('Confirm ce a venit');
+        await sees(/Biroul face NIR-ul/);
+        taken.resolve(uri);
+        await isSending();
+        await arrive(uploaded);
+        await waitFor(() => expect(removed).toHaveBeenCalledWith(uri));
+        expect(sent).toHaveLength(1);
+        screen.rerender(section(1));
+        await open('Nord');
+        expect([quantity().props.value, isPhotographed()]).toEqual(['3', false]);
+      },
+    );
+
+    test('a receipt stays with its worker when another one signs in meanwhile, and he sees that it has not gone', async () => {
+      const taken = photo();
+      await open('Nord');
+      fireEvent.changeText(quantity(), '2');
+      await photograph();
+      await begin('Confirm ce a venit');
+      await close();
+      act(() => signInAs(CARMEN));
+      await arrive(taken);
+      screen.unmount();
+      await showSignedIn(section(0));
+      await open('Nord');
+      expect([sent, quantity().props.value, isPhotographed()]).toEqual([[], '2', true]);
+      screen.getByRole('button', { name: 'Confirm ce a venit', disabled: false });
+      expect(screen.queryByText(/^Există o confirmare în curs/)).toBeNull();
+    });
+
+    test('a receipt goes out once also when he has left the page, and he finds it on its way when he comes back', async () => {
+      const taken = photo();
+      await open('Nord');
+      await photograph();
+      await begin('Confirm ce a venit');
+      await close();
+      for (const page of [<Fragment key="another" />, section(0)]) screen.rerender(page);
+      await open('Nord');
+      expect(screen.queryByRole('button', { name: 'Confirm ce a venit', disabled: false })).toBeNull();
+      expect(screen.queryByText(/^Poza nu s-a trimis/)).toBeNull();
+      await arrive(taken);
+      await waitFor(() => expect(sent).toMatchObject([{ invoicePhotoStorageId: "Nord's note" }]));
+    });
+
+    test('a receipt whose photo fails stays as it was, and he reads that when he opens it', async () => {
+      const taken = photo();
+      await open('Nord');
+      await photograph();
+      await begin('Confirm ce a venit');
+      await close();
+      await act(async () => taken.reject(new Error('gate_photo_timeout')));
+      await open('Nord');
+      await sees(/^Poza nu s-a trimis/);
+      expect(sent).toEqual([]);
+    });
   });
 });
 

@@ -1,4 +1,6 @@
 import { useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { files } from '#platform/files';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
@@ -63,10 +65,8 @@ interface OpenForm extends Told {
   begun: BegunReceipt | null;
   /** What was begun cannot be read: a new receipt may be the second one. */
   isUnreadable: boolean;
-  /** Ends with the photo at the server, or with an error in the form. */
-  photographing: Promise<void> | null;
-  /** Confirmed, and sent as soon as the photo is there. */
-  isAwaitingPhoto: boolean;
+  /** Ends with what the receipt has of it, or with nothing and an error in the form. */
+  photographing: Promise<Partial<Counted> | null> | null;
   error: string | null;
 }
 
@@ -83,6 +83,9 @@ const countedOf = ({ lines, entries, note, deliveryNoteNumber, photoStorageId, u
 });
 
 const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
+
+/** Confirmed, and sent as soon as the photo is there, by delivery: also when form and page were left. */
+const awaitingPhoto = createStore<Readonly<Record<string, OpenForm | undefined>>>(() => ({}));
 
 const isUnderWay = (form: OpenForm | null) => !!form?.begun?.told;
 const canConfirm = ({ isUnreadable, lines, entries }: OpenForm) => !isUnreadable && canReceive(lines, entries);
@@ -103,6 +106,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
   const latest = useRef<OpenForm | null>(null);
   const openings = useRef(0);
   const sending = useOneAtATime();
+  const awaited = useStore(awaitingPhoto);
   const { session } = useWorkerSession();
 
   const isOpen = ({ opening }: OpenForm) => latest.current?.opening === opening;
@@ -127,19 +131,27 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     form: `delivery_${delivery.kind}`,
     subject: idOf(delivery),
   });
-  const cameraFor = (delivery: Delivery) => JSON.stringify(draftOf(delivery));
+  const subjectOf = (delivery: Delivery) => JSON.stringify(draftOf(delivery));
+  const keep = (form: OpenForm) =>
+    enteredDrafts.save(draftOf(form.delivery), { value: countedOf(form) }).catch(() => undefined);
   function enter(changes: Partial<Counted>): void {
     edit(changes);
     const entered = latest.current;
-    if (entered) enteredDrafts.save(draftOf(entered.delivery), { value: countedOf(entered) }).catch(() => undefined);
+    if (!entered) return;
+    // What he changes waits for his word again.
+    awaitingPhoto.setState({ [subjectOf(entered.delivery)]: undefined });
+    void keep(entered);
   }
-  /** It is part of the receipt, also when he has closed the form meanwhile. Answers nothing when that cannot be stored. */
-  async function keepPhoto(asked: OpenForm, photo: Partial<Counted>): Promise<object | null> {
-    if (isShown(asked.delivery)) edit({ ...photo, error: null });
-    const stored = enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
-      value: { ...countedOf(asked), ...(value as Counted | undefined), ...photo },
-    }));
-    return stored.catch(() => null);
+  /**
+   * It is part of the receipt, also when he has closed the form meanwhile. One that has gone has left no draft, and gets
+   * none again: he would send it twice. Answers nothing when that cannot be stored.
+   */
+  async function keepPhoto({ delivery }: OpenForm, photo: Partial<Counted>): Promise<object | null> {
+    const stored = await enteredDrafts
+      .change(draftOf(delivery), (draft) => (draft.value ? { value: { ...draft.value, ...photo } } : draft))
+      .catch(() => null);
+    if (isShown(delivery) && (!stored || stored.value)) edit({ ...photo, error: null });
+    return stored;
   }
 
   async function open(listed: Delivery): Promise<void> {
@@ -151,22 +163,25 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     const counted = begun?.told ? undefined : (draft?.value as Counted | undefined);
     const delivery = begun?.told ? begun.delivery : listed;
     const lines = linesOf(delivery);
+    const photographing = awaitingPhoto.getState()[subjectOf(listed)]?.photographing ?? null;
+    const photoError = counted?.unsentPhoto && !photographing ? PHOTO_FAILED : null;
     const entries = counted
       ? entriesAfterChange(counted.lines, lines, counted.entries)
       : entriesToStartWith(lines, getMobileLocale());
-    show({
+    const opened: OpenForm = {
       ...(begun?.told ?? { ...NOTHING_TOLD, ...counted, entries }),
       opening,
       delivery,
       lines,
       linesBefore: counted?.lines ?? null,
       begun: begun ?? null,
-      photographing: null,
-      isAwaitingPhoto: false,
+      photographing,
       isUnreadable: begun === undefined,
-      error: begun === undefined ? RECEIPT_UNREADABLE : counted?.unsentPhoto ? PHOTO_FAILED : null,
-    });
-    const [left] = (await operations.phoneIsOnline()) ? (await photosLeftFor(cameraFor(delivery))).uris : [];
+      error: begun === undefined ? RECEIPT_UNREADABLE : photoError,
+    };
+    show(opened);
+    void photographing?.then((photo) => change(opened, { ...photo, photographing: null }));
+    const [left] = (await operations.phoneIsOnline()) ? (await photosLeftFor(subjectOf(delivery))).uris : [];
     if (left && opening === latest.current?.opening) addPhoto(async () => left);
   }
 
@@ -176,9 +191,8 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     return { intentId: begun?.intentId ?? newReceiptIntentId(kind, idOf(delivery)), delivery, told };
   }
 
-  async function submit(): Promise<void> {
-    const sent = latest.current;
-    if (!isCompleteOwner(session) || !sent || !canConfirm(sent)) return;
+  async function submit(sent: OpenForm): Promise<void> {
+    if (!isCompleteOwner(session) || !canConfirm(sent)) return;
     const { delivery } = sent;
     change(sent, { error: null });
     if (!(await operations.phoneIsOnline())) return change(sent, { error: NO_INTERNET });
@@ -236,35 +250,53 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     });
   }
 
-  /** The photo belongs to this receipt. One that fails is told before. */
-  async function submitWithPhoto(): Promise<void> {
-    const asked = latest.current;
-    if (asked?.photographing) {
-      edit({ isAwaitingPhoto: true });
-      await asked.photographing;
-      change(asked, { isAwaitingPhoto: false });
-      if (!isOpen(asked) || latest.current?.error) return;
+  /** The photo belongs to this receipt, which goes out as it was confirmed. One that fails is told before. */
+  async function confirm(): Promise<void> {
+    const confirmed = latest.current;
+    if (!confirmed) return;
+    if (!confirmed.photographing) return sending.run(() => submit(confirmed));
+    const subject = subjectOf(confirmed.delivery);
+    awaitingPhoto.setState({ [subject]: confirmed });
+    const photo = await confirmed.photographing;
+    if (awaitingPhoto.getState()[subject] !== confirmed) return;
+    if (photo && session.isCurrent()) {
+      const send = () => submit({ ...confirmed, ...photo });
+      // Another delivery may be on its way just then.
+      await (sending.isRunning.current ? send() : sending.run(send));
     }
-    await sending.run(submit);
+    awaitingPhoto.setState({ [subject]: undefined });
   }
 
   function addPhoto(take: () => Promise<string | null>): void {
     const asked = latest.current;
     if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
+    // Until the receipt has gone it has a draft, to which the photo is added.
+    void keep(asked);
     edit({ error: null, photographing: photograph(asked, asked.delivery.record.orderId, take) });
   }
 
-  async function photograph(asked: OpenForm, orderId: string, take: () => Promise<string | null>): Promise<void> {
+  async function photograph(
+    asked: OpenForm,
+    orderId: string,
+    take: () => Promise<string | null>,
+  ): Promise<Partial<Counted> | null> {
     try {
-      if (!(await operations.phoneIsOnline())) return change(asked, { error: NO_INTERNET_FOR_PHOTO });
+      if (!(await operations.phoneIsOnline())) {
+        change(asked, { error: NO_INTERNET_FOR_PHOTO });
+        return null;
+      }
       const taken = await take();
-      if (!taken) return;
+      if (!taken) return {};
       const unsentPhoto = await keepCapture(taken);
       await keepPhoto(asked, { unsentPhoto });
       const photoStorageId = await operations.uploadGateReceiptPhoto({ session, orderId, fileUri: unsentPhoto });
-      if (await keepPhoto(asked, { photoStorageId, unsentPhoto: undefined })) await letGo(unsentPhoto);
+      const photo = { photoStorageId, unsentPhoto: undefined };
+      if (await keepPhoto(asked, photo)) await letGo(unsentPhoto);
+      return photo;
     } catch (failure) {
-      change(asked, { error: failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED });
+      const error = failureCode(failure).includes('camera_denied') ? CAMERA_DENIED : PHOTO_FAILED;
+      if (isShown(asked.delivery)) edit({ error });
+      return null;
     } finally {
       change(asked, { photographing: null });
     }
@@ -273,12 +305,12 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
   /** The driver may be gone with his note: what was taken already is sent before anything is taken anew. */
   async function takeOrResend({ delivery, unsentPhoto }: OpenForm): Promise<string | null> {
     if (unsentPhoto && (await files.exists(unsentPhoto))) return unsentPhoto;
-    return takingPhotoOf(cameraFor(delivery), operations.takeAvizPhoto);
+    return takingPhotoOf(subjectOf(delivery), operations.takeAvizPhoto);
   }
 
   return {
     form,
-    isSending: sending.isBusy || !!form?.isAwaitingPhoto,
+    isSending: sending.isBusy || (form !== null && awaited[subjectOf(form.delivery)] !== undefined),
     isUnderWay: isUnderWay(form),
     canSend: form !== null && canConfirm(form),
     open,
@@ -288,7 +320,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       const { entries = {} } = latest.current ?? {};
       enter({ entries: { ...entries, [id]: { ...entries[id]!, ...changes } } });
     },
-    submit: submitWithPhoto,
+    submit: confirm,
     snapAviz: () => form && addPhoto(() => takeOrResend(form)),
   };
 }
