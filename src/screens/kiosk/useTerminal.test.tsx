@@ -141,6 +141,21 @@ test.each([
   expect(result.current.result).toBe(recorded);
 });
 
+test('whoever has typed his PIN waits for no list of names: it is drawn below what he reads', async () => {
+  jest.spyOn(kioskService, 'authenticateWithPin').mockResolvedValue({ success: true, worker: ION });
+  const view = { status: kioskService.getStatus(), workers: [{ ...ION, pinLength: 4 }] } as KioskView;
+  const shown: string[] = [];
+  const { result } = renderHook(() => {
+    const terminal = useTerminal(view, jest.fn());
+    if (terminal.result) shown.push(terminal.worker ? 'keypad' : 'names');
+    return terminal;
+  });
+  act(() => result.current.choose(ION));
+  for (const digit of '1234') act(() => result.current.pressKey(digit as '1'));
+  await pass(1000);
+  expect(shown).toEqual(['keypad', 'names']);
+});
+
 test('after a long day he has left, whatever he says or does not say, and comes only when he says so', async () => {
   const left = { success: true, worker: ION, isCheckOut: true } as const;
   const asked = { ...left, question: { asks: 'isNextDay', since: 0 } } as const;

@@ -74,6 +74,8 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
   useEffect(() => {
     if (!result) return;
     haptics.vibrate(VIBRATIONS[result.success ? 'success' : 'failure']);
+    // Below what he reads the names stand again: the next finger means them as soon as it sees them. He waits for no list.
+    if (result.success && !result.question) choose(null);
     const timer = timers.setTimeout(
       () => {
         if (result.success || result.question) latestStay.current();
@@ -82,7 +84,7 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
       result.question ? QUESTION_SHOWN_MS : RESULT_SHOWN_MS,
     );
     return () => timers.clearTimeout(timer);
-  }, [result, latestStay]);
+  }, [result, latestStay, choose]);
 
   // Two workers may have the same PIN: the next one's must not count for a name that somebody left standing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the wait anew
@@ -123,8 +125,6 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     const answer: KioskAuthResult = await run().catch(() => failure(errorOfThrow));
     const isOver = answer.success && worker?.isLeavingKiosk;
     if (!answer.cancelled && !isOver) setResult(answer);
-    // Below what he reads the names stand again: the next finger means them as soon as it sees them.
-    if (answer.success && !answer.question && !isOver) choose(null);
     live.isProcessing = false;
     setProcessing(false);
     refresh();
