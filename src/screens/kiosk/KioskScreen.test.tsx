@@ -161,6 +161,7 @@ test('who came before the clock was set stands in the list with the time that it
 test.each([
   ['comes', { isCheckOut: false }, ['La chioșc: 17:01', 'Bloc A']],
   ['leaves', { isCheckOut: true, hoursWorked: 9.15 }, ['La chioșc: 07:52–17:01']],
+  ['says that he leaves, where he was taken for come', { isCheckOut: true, hoursWorked: 0.001 }, ['La chioșc: 17:01']],
 ])(
   'who %s reads when he passed, and where he has come, but no hours that his phone may count otherwise',
   (_, answer, words) => {

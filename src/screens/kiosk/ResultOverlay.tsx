@@ -109,8 +109,9 @@ export function ResultOverlay({ result, passedAt, site, onConfirm, onDeny }: Res
 }
 
 /** Not how long he has worked: his own phone may have seen him come earlier, and go home for lunch. */
-function timesAtKiosk({ hoursWorked }: KioskAuthResult, passedAt: number): string {
-  const arrivals = hoursWorked === undefined ? [] : [passedAt - hoursWorked * HOUR_MS];
+function timesAtKiosk({ hoursWorked = 0 }: KioskAuthResult, passedAt: number): string {
+  // Asked whether he leaves, he had been taken for come: "08:02–08:02" would say that his hour before is gone.
+  const arrivals = hoursWorked < 1 / 60 ? [] : [passedAt - hoursWorked * HOUR_MS];
   return [...arrivals, passedAt].map((time) => formatWorkerTime(time)).join('–');
 }
 
