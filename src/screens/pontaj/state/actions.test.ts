@@ -93,6 +93,12 @@ describe('the start button', () => {
     expect(actions.store.getState().isCheckingIn).toBe(false);
   });
 
+  test('waits for no note of the press: the phone may be slow to write one', async () => {
+    jest.spyOn(keyValue, 'setItem').mockReturnValue(new Promise(() => undefined));
+    await actions.handleCheckIn();
+    expect(titles()).toEqual(['Check-in reușit!']);
+  });
+
   test.each<[Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([
     [{ isReadOnly: true }, {}, []],
     [{ isHistoryReady: false }, {}, []],
@@ -252,15 +258,14 @@ describe('a press before the phone sees him', () => {
   });
 
   test('lets him name his site when none came, and is no question for the next start', async () => {
-    const notes = async () => (await keyValue.getAllKeys()).filter((key) => key.includes('checkin_begun')).length;
-    let whileLookedFor: Promise<number> | undefined;
-    facts.askCore = async () => {
-      whileLookedFor ??= notes();
-      await whileLookedFor;
+    const notes = async (count: number) => {
+      while ((await keyValue.getAllKeys()).filter((key) => key.includes('checkin_begun')).length !== count);
     };
-    await actions.handleCheckIn();
+    const pressed = actions.handleCheckIn();
+    await notes(1);
+    await pressed;
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);
-    expect([await whileLookedFor, await notes()]).toEqual([1, 0]);
+    await notes(0);
   });
 
   test.each<[string, Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([

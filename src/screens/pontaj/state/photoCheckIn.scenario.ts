@@ -2,6 +2,7 @@ import '@simulator/testing/buildSettings';
 import { MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { camera } from '#platform/camera';
+import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
@@ -54,7 +55,10 @@ export async function dieLookingForHim(): Promise<void> {
     isHistoryReady: true,
     isLookedFor: true,
     readFix: () => null,
-    askCore: async () => process.kill(process.pid, 'SIGKILL'),
+    askCore: async () => {
+      while (!(await keyValue.getAllKeys()).some((key) => key.includes('checkin_begun')));
+      process.kill(process.pid, 'SIGKILL');
+    },
   };
   await new PontajActions(() => facts as unknown as ActionFacts).handleCheckIn();
 }

@@ -53,30 +53,32 @@ const takenUp = new Set<string>();
  */
 export async function notingPress<Asked extends object, Answer>(
   asked: Asked,
-  checkIn: (begun: Asked & Press) => Promise<Answer>,
+  checkIn: (begun: Asked & Press, noted: Promise<unknown>) => Promise<Answer>,
 ): Promise<Answer> {
   const owner = captureCompleteSession();
   const begun = { ...asked, at: officeTime.now(), place: startWait(PLACE_LIFE_MS) };
-  if (owner) {
-    takenUp.add(keyOf(owner));
-    await keyValue.setItem(keyOf(owner), JSON.stringify(begun)).catch(() => undefined);
-  }
+  if (!owner) return checkIn(begun, Promise.resolve());
+  const key = keyOf(owner);
+  takenUp.add(key);
+  const noted = keyValue.setItem(key, JSON.stringify(begun)).catch(() => undefined);
   try {
-    return await checkIn(begun);
+    return await checkIn(begun, noted);
   } finally {
-    if (owner) await keyValue.removeItem(keyOf(owner)).catch(() => undefined);
+    // Nobody waits for a phone that is slow to write.
+    void noted.then(() => keyValue.removeItem(key)).catch(() => undefined);
   }
 }
 
 export async function checkInWithPhoto(workerId: string | null, asked: PhotoCheckIn, checkIn: CheckIn): Promise<void> {
-  const answer = await notingPress(asked, (begun) =>
-    manualCheckInService.performManualCheckIn(
+  const answer = await notingPress(asked, async (begun, noted) => {
+    await noted;
+    return manualCheckInService.performManualCheckIn(
       workerId ?? '',
       asked.projectId,
       (record) => commit(record, begun, checkIn),
       asked.gpsAccuracy,
-    ),
-  );
+    );
+  });
   if (answer.success) haptics.notification('success');
   else if (answer.error === 'photo_required') await explainMissingPhoto(manualCheckInService.isCameraRefusedForGood);
   else if (answer.error !== STILL_PENDING) tellFailure('Eroare', explainRefusal(answer, NOT_RECORDED));
