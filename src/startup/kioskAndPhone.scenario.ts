@@ -1,9 +1,13 @@
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { phone } from '@simulator/testing/phone';
+import { keyValue } from '#platform/keyValue';
+import { finishBegunCheckIn, notingPress } from '@/screens/pontaj/state/photoCheckIn';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
+import { alertService } from '@/services/feedback/alertService';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
+import { connectServices } from './connectServices';
 
 const { company: companyId, sites, workers } = DEMONSTRATION;
 const SITE = { projectId: sites.aviatiei, projectName: 'Bloc Aviatiei' };
@@ -55,4 +59,30 @@ export async function typePin(at: number, link: string | null) {
   if (!answer.success) throw new Error(`The kiosk refused him: ${JSON.stringify(answer)}`);
   await send();
   return answer.isCheckOut ? 'left' : 'came';
+}
+
+/** He presses on his own phone, and Android ends the application before it knows where he is. */
+export async function pressInVain(at: number, link: string) {
+  await waitUntil(at);
+  await signIn(link);
+  await notingPress({}, async () => {
+    while (!(await keyValue.getAllKeys()).some((key) => key.includes('checkin_begun')));
+    process.kill(process.pid, 'SIGKILL');
+  });
+}
+
+/** Answers what he is asked about it. */
+export async function startAgain(at: number) {
+  connectServices();
+  await waitUntil(at);
+  await signIn(null);
+  const asked: string[] = [];
+  alertService.subscribe(() => {
+    const alert = alertService.current();
+    if (!alert) return;
+    asked.push(alert.title);
+    setImmediate(() => alert.answer(0));
+  });
+  await finishBegunCheckIn();
+  return asked;
 }

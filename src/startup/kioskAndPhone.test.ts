@@ -120,3 +120,31 @@ test('days by the kiosk and by his own phone are paid to the minute, and a perso
     await backend.close();
   }
 }, 900_000);
+
+test.each([
+  ['is at work', []],
+  ['has left', ['16:00']],
+])('whoever %s by the kiosk is not asked about a press that his own phone has lost', async (_, left) => {
+  let aheadMs = 0;
+  const backend = await createBackend({
+    folder: join(newTemporaryPhoneFolder(), 'backend'),
+    clock: { now: () => Date.now() + aheadMs },
+    port: BACKEND_PORT,
+  });
+  const [own, kiosk] = [newTemporaryPhoneFolder(), newTemporaryPhoneFolder()];
+  const day = addDaysToKey(toRomaniaDateKey(Date.now()), 1);
+  const linkOf = (workerId: string) => backend.controls.createSignInLink({ workerId });
+  const at = (time: string) => {
+    const moment = romaniaWallTimeToInstant(day, ...(time.split(':').map(Number) as [number, number]));
+    aheadMs = moment - Date.now();
+    return moment;
+  };
+  try {
+    await expect(phones.run(own, 'pressInVain', at('06:55'), linkOf(workers.ion))).rejects.toThrow('SIGKILL');
+    await phones.run(kiosk, 'typePin', at('07:01'), linkOf(workers.elena));
+    for (const time of left) await phones.run(kiosk, 'typePin', at(time), null);
+    expect(await phones.run(own, 'startAgain', at('17:00'))).toEqual([]);
+  } finally {
+    await backend.close();
+  }
+});

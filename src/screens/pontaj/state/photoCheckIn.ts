@@ -1,10 +1,10 @@
 import { camera } from '#platform/camera';
 import { haptics } from '#platform/haptics';
 import { keyValue } from '#platform/keyValue';
-import { findOfflineV2Store } from '@/database/findLedger';
 import type { TimeTracking } from '@/hooks/useTimeTracking';
 import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
+import { readShifts } from '@/services/hours/knownShifts';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
@@ -15,6 +15,7 @@ import { type CompleteSession, captureCompleteSession } from '@/store/signedIn';
 import { attempt } from '@/utils/attempt';
 import { isWaitOver, leftOfWait, type OfficeTime, officeTime, phoneTime, startWait, type Wait } from '@/utils/time';
 import { byOffice } from '@/utils/time/captureSkew';
+import { answerWithin } from '@/utils/timeLimit';
 import { DAY_AND_TIME, formatWorkerDate, formatWorkerTime } from '@/utils/workerDate';
 import { explainRefusal, NOT_CONFIRMED } from '../rules/refusals';
 import { explainMissingPhoto, explainPendingManualResult, tellFailure, tellSuccess } from './alerts';
@@ -38,6 +39,7 @@ type BegunCheckIn = PhotoCheckIn & Press;
 type CheckIn = TimeTracking['checkIn'];
 
 export const PLACE_LIFE_MS = 300_000;
+const NEWS_LIMIT_MS = 3000;
 const STILL_PENDING = 'ios_manual_materialization_pending';
 export const NOT_RECORDED = 'Nu s-a putut înregistra pontajul';
 
@@ -100,7 +102,7 @@ export async function finishBegunCheckIn(): Promise<void> {
     const isRecorded =
       ('projectId' in begun && (await recordWithLeftPhoto(session, begun))) ||
       timeTrackingService.isCheckedIn() ||
-      (await wasSeenSince(session, begun.at));
+      (await wasSeenSince(begun.at));
     if (!isRecorded) {
       // The note stays: the next process asks him.
       if (!session.isCurrent()) return;
@@ -127,13 +129,17 @@ async function recordWithLeftPhoto(session: CompleteSession, begun: BegunCheckIn
   return true;
 }
 
-/** The core may have seen him meanwhile, and have yet to hand it over. */
-async function wasSeenSince({ companyId, workerId }: CompleteSession, pressedAt: OfficeTime): Promise<boolean> {
+/** The core or a kiosk may have seen him meanwhile, and the phone have yet to hear of it. */
+async function wasSeenSince(pressedAt: OfficeTime): Promise<boolean> {
   await offlineSyncService
     .materializeAttendanceCoreOutboxToLocal(undefined, { attemptPhase: 'generic_early' })
     .catch(() => undefined);
-  const latest = await findOfflineV2Store()?.getLatestAttendanceHistoryEntry({ companyId, workerId });
-  return Boolean(latest && byOffice(latest.checkOut ?? latest.checkIn, latest.clockOffsetMs) > pressedAt);
+  await answerWithin(offlineSyncService.pullData(), NEWS_LIMIT_MS);
+  const visits = (await readShifts()).visitsWith(pressedAt);
+  return visits.some(
+    ({ checkIn, checkOut, clockOffsetMs }) =>
+      byOffice(checkOut ?? checkIn ?? 0, Number(clockOffsetMs ?? 0)) > pressedAt,
+  );
 }
 
 async function askAbout(session: CompleteSession, begun: Press & Partial<PhotoCheckIn>): Promise<void> {
