@@ -1,8 +1,14 @@
 import { files } from '#platform/files';
 import { wasUnheard } from '@/services/foundation/callFailure';
 import { PHOTO_GONE } from '@/services/foundation/captures';
-import type { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
+import { EnteredDraft } from '@/services/foundation/drafts/enteredDraft';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
+import { ANSWER_LIMIT_MS } from '@/services/foundation/silence';
+import { handleMobileAgentRelease1Wake } from '@/services/mobileAgent/bridge';
+import { type CompleteSession, maySend } from '@/store/signedIn';
+import { errorText } from '@/utils/errorText';
+import { answerWithin } from '@/utils/timeLimit';
+import { uploadProblemPhoto } from './issues/problemPhoto';
 import { NOT_CONFIRMED } from './onlineCall';
 import { type LucrarePhoto, NO_INTERNET_FOR_PHOTOS } from './tasks/lucrarePhoto';
 
@@ -58,9 +64,29 @@ async function sendNow({ draft, uri, upload, isOnline = phoneIsOnline, say }: Ph
   }
 }
 
-/** Once those that are under way have arrived or failed. */
-export async function photosAtRest(draft: EnteredDraft<LucrarePhoto[]>): Promise<LucrarePhoto[]> {
-  const read = () => draft.store.getState().value ?? [];
-  await Promise.all(read().map(({ uri }) => underWay.get(uri)));
-  return read();
+/** Those of a problem that he has left unsent. On an open page he taps them. Rejects where the network carries none. */
+export async function sendLeftPhotos(issueId: string, session: CompleteSession): Promise<void> {
+  const { companyId, workerId } = session;
+  const draft = EnteredDraft.of<LucrarePhoto[]>({ companyId, workerId, form: 'photos', subject: issueId });
+  const release = draft.use();
+  await draft.load();
+  const photos = () => draft.store.getState().value ?? [];
+  // Of a page that was left, and has them under way.
+  await Promise.all(photos().map(({ uri }) => underWay.get(uri)));
+  let lost: unknown;
+  for (const { uri } of photos()) {
+    if (lost || draft.isShared || !maySend(session)) break;
+    const upload = async () => {
+      const { evidenceId } = await uploadProblemPhoto({ session, issueId, fileUri: uri }).catch((error) => {
+        if (wasUnheard(error) || /_timeout$/.test(errorText(error))) lost = error;
+        throw error;
+      });
+      // Whoever resolves it names the state in which he knows it, and may do so as soon as he sees the photo sent.
+      await answerWithin(handleMobileAgentRelease1Wake(), ANSWER_LIMIT_MS).catch(() => undefined);
+      return evidenceId;
+    };
+    await sendPhoto({ draft, uri, upload });
+  }
+  release();
+  if (lost) throw lost;
 }

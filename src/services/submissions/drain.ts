@@ -1,7 +1,9 @@
-import { sendLeftPhotos } from '@/services/fieldWork/issues/leftPhotos';
+import { fieldSubjectNeedsAction } from '@/services/fieldWork/fieldSubjects';
+import { sendLeftPhotos } from '@/services/fieldWork/photoSending';
 import { listEntered } from '@/services/foundation/drafts/enteredDraft';
 import { phoneIsOnline } from '@/services/foundation/phoneOnline';
 import { getMobileAgentRelease1FieldSubject } from '@/services/mobileAgent/bridge';
+import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { drainWorksiteQuantities } from '@/services/worksiteQuantities/quantityRuntime';
 import { captureCompleteSession } from '@/store/signedIn';
 import { runOnceMoreWhenAsked } from '@/utils/async';
@@ -30,6 +32,10 @@ export const sendLeftProblemPhotos = runOnceMoreWhenAsked(async () => {
   const session = captureCompleteSession();
   if (!session || !(await phoneIsOnline())) return;
   for (const subjectId of await listEntered(session, 'photos')) {
-    if (await getMobileAgentRelease1FieldSubject('issue', subjectId)) await sendLeftPhotos(subjectId, session);
+    const issue = await getMobileAgentRelease1FieldSubject('issue', subjectId);
+    if (!issue || issue.deletedAt || !fieldSubjectNeedsAction(issue)) continue;
+    // On a slow network a photo takes all of it.
+    if (await offlineSyncService.hasAttendanceWorkBeforeMedia(session)) await offlineSyncService.startAndForceSync();
+    await sendLeftPhotos(subjectId, session);
   }
 });

@@ -4,6 +4,7 @@ import { reportIssue } from '@simulator/backend/rules/issues';
 import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { files } from '#platform/files';
+import { http } from '#platform/http';
 import { uploadProblemPhoto } from '@/services/fieldWork/issues/problemPhoto';
 import { decideOnce } from '@/services/fieldWork/onlineCall';
 import { sendPhoto } from '@/services/fieldWork/photoSending';
@@ -17,7 +18,9 @@ import {
   handleMobileAgentRelease1Wake,
 } from '@/services/mobileAgent/bridge';
 import { signInAs } from '@/services/notifications/testing';
-import { withSyncEngine } from '@/services/offlineSync/testing';
+import { HOUR, recordVisit, withSyncEngine } from '@/services/offlineSync/testing';
+import { readWaitingAttendance } from '@/services/workerSession/waitingAttendance';
+import { connectServices } from '@/startup/connectServices';
 import { useAuthStore } from '@/store/authStore';
 import { captureSession } from '@/store/signedIn';
 import { sendLeftProblemPhotos } from '.';
@@ -37,6 +40,7 @@ const atOffice = (issueId: string) =>
     .find(({ _id }) => _id === issueId)!;
 
 let issueId: string;
+connectServices();
 
 /** As his page leaves them where the network has carried nothing, and from the second on as a kill does. */
 async function leaveUnsent(subject: string, count = 1): Promise<string[]> {
@@ -65,6 +69,15 @@ function afterFirst(step: 'begin' | 'attach', happens: () => unknown): () => voi
   return () => call.mockRestore();
 }
 
+const tokenOnPhone = async () =>
+  (await getMobileAgentRelease1FieldSubject('issue', issueId))?.payload.mutationToken as string;
+
+/** As "Am rezolvat" does. */
+async function resolve(): Promise<void> {
+  const resolution = { issueId, resolutionNotes: 'Am montat-o', expectedIssueMutationToken: await tokenOnPhone() };
+  await decideOnce(captureSession(), 'issues:resolveIssueForSession', 'issue_resolve', resolution);
+}
+
 beforeEach(async () => {
   await useAuthStore.getState().loginWithToken(backend().controls.createSignInLink({ workerId }));
   await ensureMobileAgentRelease1Configured().publishCapabilities();
@@ -82,13 +95,8 @@ test('photos that he has left unsent reach their problem, which he can resolve t
   await sendLeftProblemPhotos();
   expect([atOffice(issueId).photoUrls.length, begun() - before]).toEqual([2, 2]);
 
-  const asPhoneKnowsIt = async () => (await getMobileAgentRelease1FieldSubject('issue', issueId))?.payload;
-  await until(async () =>
-    expect(await asPhoneKnowsIt()).toMatchObject({ mutationToken: `${issueId}:${atOffice(issueId).revision}` }),
-  );
-  const { mutationToken: expectedIssueMutationToken } = (await asPhoneKnowsIt()) as { mutationToken: string };
-  const resolution = { issueId, resolutionNotes: 'Am montat-o', expectedIssueMutationToken };
-  await decideOnce(captureSession(), 'issues:resolveIssueForSession', 'issue_resolve', resolution);
+  await until(async () => expect(await tokenOnPhone()).toBe(`${issueId}:${atOffice(issueId).revision}`));
+  await resolve();
   expect(atOffice(issueId).status).toBe('resolved');
 });
 
@@ -132,6 +140,49 @@ test('one that was still on its way when he left goes with the first pass after 
   fail(new Error('problem_photo_timeout'));
   await Promise.all([onPage, pass]);
   expect(atOffice(issueId).photoUrls).toHaveLength(1);
+});
+
+test('on a slow network it ends with the first photo that takes too long, and tries none of a problem that is closed', async () => {
+  await leaveUnsent(issueId, 3);
+  const { request } = http;
+  const upload = jest.spyOn(http, 'request').mockImplementation(async (asked) => {
+    if (asked.body instanceof Uint8Array) throw new Error('Request timeout');
+    return request(asked);
+  });
+  const before = begun();
+  await sendLeftProblemPhotos();
+  expect(begun() - before).toBe(1);
+  upload.mockRestore();
+  backend().controls.closeIssue({ issueId });
+  await handleMobileAgentRelease1Wake();
+  await sendLeftProblemPhotos();
+  expect(begun() - before).toBe(1);
+});
+
+test('attendance goes first', async () => {
+  await leaveUnsent(issueId);
+  await recordVisit({ checkIn: clock.now() - 2 * HOUR, checkOut: clock.now() - HOUR });
+  const waiting: unknown[] = [];
+  const forget = afterFirst('begin', () => waiting.push(readWaitingAttendance({ companyId, workerId })));
+  await sendLeftProblemPhotos();
+  forget();
+  expect(await Promise.all(waiting)).toEqual([{ visit: null, isUnsent: false }]);
+});
+
+test('whoever opens its page meanwhile, and sees the photo sent, can resolve the problem at once', async () => {
+  await leaveUnsent(issueId);
+  let leave = () => {};
+  const resolved: Promise<void>[] = [];
+  const forget = afterFirst('begin', () => {
+    const page = draftOf(issueId);
+    leave = page.use();
+    page.store.subscribe(({ value }) => value?.[0]?.state === 'ready' && resolved.push(resolve()));
+  });
+  await sendLeftProblemPhotos();
+  await Promise.all(resolved);
+  forget();
+  leave();
+  expect(atOffice(issueId).status).toBe('resolved');
 });
 
 test('a colleague who gets the phone between two photos sends neither the second nor any other', async () => {
