@@ -292,7 +292,7 @@ test('no quantity is saved while its photo is on its way, also of another articl
 });
 
 test.each([
-  ['of a delivery note stays that of the delivery', { tappedSiteId: '' }, 'a delivery', 0],
+  ['of a delivery note stays that of the delivery', { chosenSiteId: '' }, 'a delivery', 0],
   ['that an earlier version took for a quantity is there after the update', {}, null, 1],
 ])('a photo %s', async (_, byVersion, subject, count) => {
   for (const { open } of gates.values()) open();
@@ -640,6 +640,21 @@ describe('a refused quantity', () => {
       await screen.findByText(/^Corectează ce trebuie/);
       await screen.findByLabelText('Cantitatea în mc');
     }
+  });
+
+  test('at a site where its chief does not work leaves him there for the next one, also after an interruption', async () => {
+    mockWorksAt = 'Bloc';
+    await refuse('Școală', { photoUris: [] });
+    await become(BOGDAN, 'sef_santier');
+    await screen.findByRole('button', { name: '01 Zid la Școală' });
+    await press('Corectează și trimite din nou');
+    await refuse('Școală', { lineCode: '02', lineLabel: '02 · Tencuială' });
+    screen.rerender(<View />);
+    screen.rerender(<CantitatiScreen />);
+    await press('Salvează cantitatea');
+    await screen.findByText(/^Salvată pe telefon/);
+    await screen.findByText('02 · Tencuială');
+    await screen.findByRole('button', { name: '01 Zid la Școală' });
   });
 
   test('cannot be corrected before the estimate is there: its line is not gone', async () => {

@@ -12,8 +12,8 @@ import {
 import { currentQuantityScope } from '@/services/worksiteQuantities/quantityRuntime';
 import { type QuantityScope, worksiteQuantitiesStore } from '@/services/worksiteQuantities/worksiteQuantitiesStore';
 
-/** The chief's form and the site that he has tapped outlive the application: Android may end it behind the camera. */
-export function useKeptForm(tappedSiteId: string, onReopened: (form: QuantityForm) => void) {
+/** The chief's form and the site of his page outlive the application: Android may end it behind the camera. */
+export function useKeptForm(chosenSiteId: string, onReopened: (form: QuantityForm) => void) {
   const [scope] = useState(() => currentQuantityScope());
   const [form, setForm] = useState(emptyForm);
   /** What cannot be read is not written over. */
@@ -40,7 +40,7 @@ export function useKeptForm(tappedSiteId: string, onReopened: (form: QuantityFor
     };
   }, [scope, isFocused, latest]);
   useEffect(() => {
-    if (scope && isKept) quantityDrafts.save(scope, asLeft({ ...form, tappedSiteId })).catch(() => undefined);
-  }, [scope, isKept, form, tappedSiteId]);
+    if (scope && isKept) quantityDrafts.save(scope, asLeft({ ...form, chosenSiteId })).catch(() => undefined);
+  }, [scope, isKept, form, chosenSiteId]);
   return [form, setForm] as const;
 }

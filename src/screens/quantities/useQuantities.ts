@@ -79,17 +79,15 @@ export function useQuantities(showForm: () => void) {
   const offered = [...assigned, ...others.filter(({ id }) => !assigned.some((one) => one.id === id))];
   const worksAt = useCurrentShiftProjectId();
   const sites = presentFirst(offered, worksAt);
-  const [tappedId, chooseSite] = useState('');
-  /** As the page opened; null until that is known. */
-  const [refusedAt, openAt] = useState<string | null>(null);
-  const [form, setForm] = useKeptForm(tappedId, ({ line, siteId, tappedSiteId }) => {
-    if (!line) return;
-    openAt('');
-    // The next quantity goes with him, unless he had tapped this site.
-    chooseSite(siteId === tappedSiteId ? tappedSiteId : '');
-  });
+  /** Tapped, or opened for what was refused there. Null until that is known. */
+  const [chosenId, chooseSite] = useState<string | null>(null);
+  // The next quantity goes with him, unless the page stood at this site before he began.
+  const [form, setForm] = useKeptForm(
+    chosenId ?? '',
+    ({ line, siteId, chosenSiteId }) => line && chooseSite(siteId === chosenSiteId ? siteId : ''),
+  );
   // A form that was begun keeps its site, also until that can be listed.
-  const wantedId = tappedId || refusedAt || form.siteId;
+  const wantedId = chosenId || form.siteId;
   const first = wantedId && server.state !== 'ready' ? null : sites[0];
   const site = sites.find(({ id }) => id === wantedId) ?? first ?? null;
   const records = useSiteRecords(site?.id ?? null);
@@ -98,7 +96,7 @@ export function useQuantities(showForm: () => void) {
     const show = (unsent: SiteOfUnsent[]) => {
       setUnsentAt(unsent);
       // The screen opens where something was refused. Later refusals change no site under the chief's hands.
-      openAt((site) => site ?? unsent.find(({ hasRefused }) => hasRefused)?.id ?? '');
+      chooseSite((chosen) => chosen ?? unsent.find(({ hasRefused }) => hasRefused)?.id ?? '');
     };
     listSitesOfUnsentQuantities().then(show, () => undefined);
   }, [records.phoneRows]);

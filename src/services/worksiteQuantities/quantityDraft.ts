@@ -14,8 +14,8 @@ export interface QuantityForm {
   operationKey: string;
   /** Of the line, or of the one that he let go of. */
   siteId: string | null;
-  /** Likely that of the next quantity, too. Empty when he has tapped none, and missing in forms of earlier versions. */
-  tappedSiteId?: string;
+  /** Likely that of the next quantity, too. Empty when none was chosen, and missing in forms of earlier versions. */
+  chosenSiteId?: string;
   line: DevizLine | null;
   text: string;
   isCorrection: boolean;
@@ -91,9 +91,9 @@ export const quantityDrafts = createDraftStore<QuantityScope, QuantityForm>({
   hasContent: isBegun,
 });
 
-async function takePhotosLeft(scope: QuantityScope, { isPicking, tappedSiteId }: QuantityForm): Promise<string[]> {
+async function takePhotosLeft(scope: QuantityScope, { isPicking, chosenSiteId }: QuantityForm): Promise<string[]> {
   // Earlier versions noted only in the form that the camera was open, and an update may be what starts next.
-  if (isPicking && tappedSiteId === undefined) return camera.takeLeftPhotos().catch(() => []);
+  if (isPicking && chosenSiteId === undefined) return camera.takeLeftPhotos().catch(() => []);
   return (await photosLeftFor(quantityDrafts.keyOf(scope))).uris;
 }
 
