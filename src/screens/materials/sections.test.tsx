@@ -605,6 +605,32 @@ describe('site deliveries', () => {
       await waitFor(() => expect(sent).toMatchObject([{ invoicePhotoStorageId: "Nord's note" }]));
     });
 
+    test('a receipt goes once when he taps twice, to be sure', async () => {
+      const taken = photo();
+      await open('Nord');
+      await photograph();
+      const button = screen.getByRole('button', { name: 'Confirm ce a venit' });
+      await act(async () => {
+        for (const _ of ['first', 'second']) fireEvent.press(button);
+      });
+      await arrive(taken);
+      await sees(/Biroul face NIR-ul/);
+      expect(sent).toHaveLength(1);
+    });
+
+    test('whoever closes the camera without a picture has counted nothing', async () => {
+      takeAvizPhoto.mockResolvedValueOnce(null as never);
+      await open('Nord');
+      await begin('Fotografiază avizul');
+      await close();
+      const lines = [{ ...order('Nord').lines[0]!, quantityReceived: 2 }];
+      loadDeliveries.mockResolvedValue({ ...deliveries, orders: [{ ...order('Nord'), lines }] });
+      screen.rerender(section(1));
+      await sees('De primit pe șantier · 1');
+      await open('Nord');
+      expect(quantity()).toHaveProp('value', '1');
+    });
+
     test('a receipt whose photo fails stays as it was, and he reads that when he opens it', async () => {
       const taken = photo();
       await open('Nord');

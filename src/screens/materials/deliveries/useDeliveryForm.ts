@@ -86,6 +86,8 @@ const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
 
 /** Confirmed, and sent as soon as the photo is there, by delivery: also when form and page were left. */
 const awaitingPhoto = createStore<Readonly<Record<string, OpenForm | undefined>>>(() => ({}));
+/** Deliveries with a photo for the receipt that is being written. One that comes when that has gone belongs to none. */
+const photographed = new Set<string>();
 
 const isUnderWay = (form: OpenForm | null) => !!form?.begun?.told;
 const canConfirm = ({ isUnreadable, lines, entries }: OpenForm) => !isUnreadable && canReceive(lines, entries);
@@ -132,26 +134,22 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     subject: idOf(delivery),
   });
   const subjectOf = (delivery: Delivery) => JSON.stringify(draftOf(delivery));
-  const keep = (form: OpenForm) =>
-    enteredDrafts.save(draftOf(form.delivery), { value: countedOf(form) }).catch(() => undefined);
   function enter(changes: Partial<Counted>): void {
     edit(changes);
     const entered = latest.current;
     if (!entered) return;
     // What he changes waits for his word again.
-    awaitingPhoto.setState({ [subjectOf(entered.delivery)]: undefined });
-    void keep(entered);
+    if (entered.photographing) awaitingPhoto.setState({ [subjectOf(entered.delivery)]: undefined });
+    enteredDrafts.save(draftOf(entered.delivery), { value: countedOf(entered) }).catch(() => undefined);
   }
-  /**
-   * It is part of the receipt, also when he has closed the form meanwhile. One that has gone has left no draft, and gets
-   * none again: he would send it twice. Answers nothing when that cannot be stored.
-   */
-  async function keepPhoto({ delivery }: OpenForm, photo: Partial<Counted>): Promise<object | null> {
-    const stored = await enteredDrafts
-      .change(draftOf(delivery), (draft) => (draft.value ? { value: { ...draft.value, ...photo } } : draft))
-      .catch(() => null);
-    if (isShown(delivery) && (!stored || stored.value)) edit({ ...photo, error: null });
-    return stored;
+  /** It is part of the receipt, also when he has closed the form meanwhile. Answers nothing when that cannot be stored. */
+  async function keepPhoto(asked: OpenForm, photo: Partial<Counted>): Promise<object | null> {
+    if (!photographed.has(subjectOf(asked.delivery))) return {};
+    if (isShown(asked.delivery)) edit({ ...photo, error: null });
+    const stored = enteredDrafts.change(draftOf(asked.delivery), ({ value }) => ({
+      value: { ...countedOf(asked), ...(value as Counted | undefined), ...photo },
+    }));
+    return stored.catch(() => null);
   }
 
   async function open(listed: Delivery): Promise<void> {
@@ -227,6 +225,7 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
       return;
     }
     await dropBegunReceipt(session, delivery);
+    photographed.delete(subjectOf(delivery));
     await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
     if (sent.unsentPhoto) await letGo(sent.unsentPhoto);
     feedback('success');
@@ -256,22 +255,18 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     if (!confirmed) return;
     if (!confirmed.photographing) return sending.run(() => submit(confirmed));
     const subject = subjectOf(confirmed.delivery);
+    if (awaitingPhoto.getState()[subject]) return;
     awaitingPhoto.setState({ [subject]: confirmed });
     const photo = await confirmed.photographing;
     if (awaitingPhoto.getState()[subject] !== confirmed) return;
-    if (photo && session.isCurrent()) {
-      const send = () => submit({ ...confirmed, ...photo });
-      // Another delivery may be on its way just then.
-      await (sending.isRunning.current ? send() : sending.run(send));
-    }
+    if (photo && session.isCurrent()) await submit({ ...confirmed, ...photo });
     awaitingPhoto.setState({ [subject]: undefined });
   }
 
   function addPhoto(take: () => Promise<string | null>): void {
     const asked = latest.current;
     if (asked?.delivery.kind !== 'order' || asked.photographing || isUnderWay(asked)) return;
-    // Until the receipt has gone it has a draft, to which the photo is added.
-    void keep(asked);
+    photographed.add(subjectOf(asked.delivery));
     edit({ error: null, photographing: photograph(asked, asked.delivery.record.orderId, take) });
   }
 
