@@ -156,6 +156,19 @@ test('whoever has typed his PIN waits for no list of names: it is drawn below wh
   expect(shown).toEqual(['keypad', 'names']);
 });
 
+test('whoever has come to the kiosk’s new site, and stays, reads that he has', async () => {
+  const came = { success: true, worker: ION, isCheckOut: false } as const;
+  jest
+    .spyOn(kioskService, 'authenticateWithNfc')
+    .mockResolvedValue({ ...came, question: { asks: 'isLeaving', since: 0 } });
+  const view = { status: kioskService.getStatus(), workers: [] } as unknown as KioskView;
+  const { result } = renderHook(() => useTerminal(view, jest.fn()));
+  act(() => result.current.readCard());
+  await pass(0);
+  act(() => result.current.deny());
+  expect(result.current.result).toEqual(came);
+});
+
 test('after a long day he has left, whatever he says or does not say, and comes only when he says so', async () => {
   const left = { success: true, worker: ION, isCheckOut: true } as const;
   const asked = { ...left, question: { asks: 'isNextDay', since: 0 } } as const;

@@ -174,9 +174,9 @@ export function useTerminal({ status, workers }: KioskView, refresh: () => void)
     void authenticate(() => kioskService.processCheckInOut(id, name, mode), KIOSK_ERRORS.authentication);
   }
 
-  /** Whoever has just left reads that he has. */
+  /** Whoever was taken for gone, or for come to the kiosk's new site, reads that he is. */
   function deny() {
-    if (result?.isCheckOut) setResult({ ...result, question: undefined });
+    if (result?.success) setResult({ ...result, question: undefined });
     else stay();
   }
 
