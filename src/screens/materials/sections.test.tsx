@@ -631,6 +631,21 @@ describe('site deliveries', () => {
       expect(quantity()).toHaveProp('value', '1');
     });
 
+    test('whoever has come back to the page meanwhile sees there that his receipt has gone', async () => {
+      const taken = photo();
+      await open('Nord');
+      await photograph();
+      await begin('Confirm ce a venit');
+      await close();
+      for (const page of [<Fragment key="another" />, section(0)]) screen.rerender(page);
+      await open('Nord');
+      loadDeliveries.mockResolvedValue({ ...deliveries, orders: [order('Sud')] });
+      await arrive(taken);
+      await sees(/Biroul face NIR-ul/);
+      await sees('De primit pe șantier · 1');
+      expect(screen.queryAllByLabelText('Cantitate primită Nisip')).toHaveLength(0);
+    });
+
     test('a receipt whose photo fails stays as it was, and he reads that when he opens it', async () => {
       const taken = photo();
       await open('Nord');

@@ -1,7 +1,8 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { files } from '#platform/files';
+import { useLatest } from '@/hooks/useLatest';
 import { useOneAtATime } from '@/hooks/useOneAtATime';
 import { useWorkerSession } from '@/hooks/useWorkerSession';
 import { getMobileLocale } from '@/i18n';
@@ -42,6 +43,7 @@ import {
 import type { SiteDeliveries } from '@/services/materials/deliveries/siteDeliveries';
 import { RECEIPT_UNREADABLE } from '@/services/materials/receipts';
 import { isCompleteOwner } from '@/store/authStore';
+import { Listeners } from '@/utils/listeners';
 
 export const DELIVERY_FORM_OPERATIONS = {
   receiveTransfer,
@@ -88,6 +90,8 @@ const NOTHING_TOLD = { note: '', deliveryNoteNumber: '', photoStorageId: null };
 const awaitingPhoto = createStore<Readonly<Record<string, OpenForm | undefined>>>(() => ({}));
 /** Deliveries with a photo for the receipt that is being written. One that comes when that has gone belongs to none. */
 const photographed = new Set<string>();
+/** Tells the page that is open by then that a receipt has gone. */
+const received = new Listeners<[Delivery]>();
 
 const isUnderWay = (form: OpenForm | null) => !!form?.begun?.told;
 const canConfirm = ({ isUnreadable, lines, entries }: OpenForm) => !isUnreadable && canReceive(lines, entries);
@@ -229,9 +233,13 @@ export function useDeliveryForm({ operations, onReceived, reload }: DeliveryForm
     await enteredDrafts.save(draftOf(delivery), {}).catch(() => undefined);
     if (sent.unsentPhoto) await letGo(sent.unsentPhoto);
     feedback('success');
+    if (session.isCurrent()) received.tell(delivery);
+  }
+  const close = useLatest((delivery: Delivery) => {
     if (isShown(delivery)) show(null);
     onReceived(delivery);
-  }
+  });
+  useEffect(() => received.add((delivery) => close.current(delivery)), [close]);
 
   /** The version that the form was opened with would be refused again and again. */
   async function takeAnew(outdated: Delivery): Promise<void> {
