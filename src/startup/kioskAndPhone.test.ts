@@ -122,9 +122,10 @@ test('days by the kiosk and by his own phone are paid to the minute, and a perso
 }, 900_000);
 
 test.each([
-  ['is at work', []],
-  ['has left', ['16:00']],
-])('whoever %s by the kiosk is not asked about a press that his own phone has lost', async (_, left) => {
+  ['had come', ['06:50'], []],
+  ['is at work', [], ['07:01']],
+  ['has left', [], ['07:01', '16:00']],
+])('whoever %s by the kiosk is not asked about a press that his own phone has lost', async (_, before, after) => {
   let aheadMs = 0;
   const backend = await createBackend({
     folder: join(newTemporaryPhoneFolder(), 'backend'),
@@ -139,10 +140,17 @@ test.each([
     aheadMs = moment - Date.now();
     return moment;
   };
+  let manager: string | null = linkOf(workers.elena);
+  const typePins = async (times: readonly string[]) => {
+    for (const time of times) {
+      await phones.run(kiosk, 'typePin', at(time), manager);
+      manager = null;
+    }
+  };
   try {
+    await typePins(before);
     await expect(phones.run(own, 'pressInVain', at('06:55'), linkOf(workers.ion))).rejects.toThrow('SIGKILL');
-    await phones.run(kiosk, 'typePin', at('07:01'), linkOf(workers.elena));
-    for (const time of left) await phones.run(kiosk, 'typePin', at(time), null);
+    await typePins(after);
     expect(await phones.run(own, 'startAgain', at('17:00'))).toEqual([]);
   } finally {
     await backend.close();

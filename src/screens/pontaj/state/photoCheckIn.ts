@@ -6,6 +6,7 @@ import { copy } from '@/i18n/copy';
 import { alertService } from '@/services/feedback/alertService';
 import { readShifts } from '@/services/hours/knownShifts';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
+import { isRunningShift } from '@/services/sessionAuthority/forgottenVisit';
 import { pendingSubmissionsService, sendAtOnce } from '@/services/submissions';
 import { type ManualCheckInRecord, manualCheckInService } from '@/services/timeTracking/manualCheckInService';
 import { timeTrackingService } from '@/services/timeTracking/timeTrackingService';
@@ -136,10 +137,13 @@ async function wasSeenSince(pressedAt: OfficeTime): Promise<boolean> {
     .catch(() => undefined);
   await answerWithin(offlineSyncService.pullData(), NEWS_LIMIT_MS);
   const visits = (await readShifts()).visitsWith(pressedAt);
-  return visits.some(
-    ({ checkIn, checkOut, clockOffsetMs }) =>
-      byOffice(checkOut ?? checkIn ?? 0, Number(clockOffsetMs ?? 0)) > pressedAt,
-  );
+  return visits.some((visit) => {
+    const { checkIn, checkOut, clockOffsetMs } = visit;
+    return (
+      isRunningShift(visit, phoneTime.now()) ||
+      byOffice(checkOut ?? checkIn ?? 0, Number(clockOffsetMs ?? 0)) > pressedAt
+    );
+  });
 }
 
 async function askAbout(session: CompleteSession, begun: Press & Partial<PhotoCheckIn>): Promise<void> {
