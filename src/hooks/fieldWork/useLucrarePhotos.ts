@@ -18,6 +18,8 @@ import { useOneAtATime } from '../useOneAtATime';
 import { useWorkerSession } from '../useWorkerSession';
 
 const QUALITY = 0.6;
+/** A task is reported from its site's sheet, too, and nothing leads back into that. */
+const TASK_PAGE = '/teren-detaliu?subjectType=task&subjectId=';
 const NONE: LucrarePhoto[] = [];
 
 export type LucrarePhotos = ReturnType<typeof useLucrarePhotos>;
@@ -82,7 +84,10 @@ export function useLucrarePhotos(
       if (!(await isOnline())) say(NO_INTERNET_FOR_PHOTOS);
       else if ((await permissions.request('camera')).status !== 'granted') {
         say('Camera nu este permisă. Activează permisiunea pentru poze.');
-      } else return (await takingPhotoOf(owner, () => camera.takePhoto({ quality: QUALITY })))?.uri;
+      } else {
+        const take = () => camera.takePhoto({ quality: QUALITY });
+        return (await takingPhotoOf(owner, take, undefined, TASK_PAGE + encodeURIComponent(taskId ?? '')))?.uri;
+      }
     } catch {
       say('Poza nu a putut fi făcută. Încearcă din nou.');
     }

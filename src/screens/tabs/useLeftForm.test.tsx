@@ -11,7 +11,10 @@ import { useLeftForm } from './useLeftForm';
 jest.mock('expo-router', () => ({ router: { push: jest.fn() }, usePathname: () => '/' }));
 
 const MINUTE = 60_000;
-const PAGE = '/teren-detaliu?subjectId=balustrada';
+const PAGE = '/teren-problema?subjectId=balustrada';
+const TASK = '/teren-detaliu?subjectType=task&subjectId=balustrada';
+
+let onTop: string | null = PAGE;
 
 /** The tabs of a process, until they have looked for a form that was left. */
 async function openTabs(worker = BOGDAN) {
@@ -26,13 +29,13 @@ async function openTabs(worker = BOGDAN) {
 
 beforeAll(async () => {
   while (useAuthStore.getState().isLoading) await new Promise(setImmediate);
-  announceTabGroup({ routes: [], isOnTop: () => false, formOnTop: () => PAGE });
+  announceTabGroup({ routes: [], isOnTop: () => false, formOnTop: () => onTop });
 });
 
 /** The application ends behind its camera. Answers where he is led by the next start, before which he may tap a notice. */
 async function comeBack({ minutes = 1, worker = BOGDAN, notice = '' } = {}) {
   const end = await openTabs();
-  void takingPhotoOf('balustrada', () => new Promise(() => undefined));
+  void takingPhotoOf('balustrada', () => new Promise(() => undefined), undefined, TASK);
   await act(() => new Promise(setImmediate));
   end();
   jest.mocked(router.push).mockClear();
@@ -48,6 +51,10 @@ test('whoever comes back to an application that was ended behind its camera is l
   expect(await comeBack({ minutes: 29 })).toEqual([PAGE]);
   expect(await comeBack({ minutes: 31 })).toEqual([]);
   expect(await comeBack({ worker: CARMEN })).toEqual([]);
+  // From a site's sheet, to which nothing leads.
+  onTop = null;
+  expect(await comeBack()).toEqual([TASK]);
+  onTop = PAGE;
 });
 
 test('a camera that has answered leads nobody back: what he has sent since would be empty there', async () => {

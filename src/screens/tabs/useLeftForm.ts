@@ -60,8 +60,8 @@ export function useLeftForm(): void {
       const page = pageOf(value);
       if (page) router.push(page as Href);
     });
-    return cameraWatch.add((isOpen) => {
-      const page = isOpen && formOnTop();
+    return cameraWatch.add((isOpen, otherwise) => {
+      const page = isOpen && (formOnTop() ?? otherwise);
       left.set(page ? { page, life: startWait(LIFE_BEHIND_CAMERA_MS) } : undefined);
     });
   }, [key]);

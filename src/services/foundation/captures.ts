@@ -55,8 +55,8 @@ export async function letGoOfStrays(namedInRows: () => Promise<string[]>): Promi
 
 const CAMERA_OPEN_FOR_KEY = '@lucrare_photo_camera_v1';
 
-/** Told when the camera opens for a photo, and when it has answered. */
-export const cameraWatch = new Listeners<[isOpen: boolean]>();
+/** Told when the camera opens for a photo, perhaps with a page that takes it up, and when it has answered. */
+export const cameraWatch = new Listeners<[isOpen: boolean, page?: string]>();
 
 interface LeftPhotos<Details> {
   uris: string[];
@@ -72,10 +72,11 @@ export async function takingPhotoOf<Photo>(
   subject: string,
   take: () => Promise<Photo>,
   details?: unknown,
+  page?: string,
 ): Promise<Photo> {
   const note = [subject, JSON.stringify(details)].join('\n');
   await keyValue.setItem(CAMERA_OPEN_FOR_KEY, note).catch(() => undefined);
-  cameraWatch.tell(true);
+  cameraWatch.tell(true, page);
   try {
     return await take();
   } finally {
