@@ -207,8 +207,10 @@ test('each request that a chief presses is approved, and none by the second pres
   await phone.pressTwice(button('Aprobă').first(), { afterMs: 400 });
   await phone.rest();
   await lookAtNext(3);
-  await phone.pressTwice(button('Aprobă').first(), { afterMs: 900 });
-  await lookAtNext(1);
+  for (const left of [2, 1]) {
+    await button('Aprobă').first().tap();
+    await lookAtNext(left);
+  }
   // He leaves at once.
   const back = (await button('Înapoi').boundingBox())!;
   await button('Aprobă').tap();

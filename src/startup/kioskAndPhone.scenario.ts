@@ -1,7 +1,7 @@
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { phone } from '@simulator/testing/phone';
-import { keyValue } from '#platform/keyValue';
 import { finishBegunCheckIn, notingPress } from '@/screens/pontaj/state/photoCheckIn';
+import { dieOncePressIsNoted } from '@/screens/pontaj/state/testing';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { alertService } from '@/services/feedback/alertService';
 import { kioskService } from '@/services/kiosk/kioskService';
@@ -65,10 +65,7 @@ export async function typePin(at: number, link: string | null) {
 export async function pressInVain(at: number, link: string) {
   await waitUntil(at);
   await signIn(link);
-  await notingPress({}, async () => {
-    while (!(await keyValue.getAllKeys()).some((key) => key.includes('checkin_begun')));
-    process.kill(process.pid, 'SIGKILL');
-  });
+  await notingPress({}, dieOncePressIsNoted);
 }
 
 /** Answers what he is asked about it. */

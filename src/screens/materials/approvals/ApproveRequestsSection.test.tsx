@@ -2,7 +2,6 @@ import { phone } from '@simulator/testing/phone';
 import { act, fireEvent, screen, waitFor } from '@testing-library/react-native';
 import { Profiler } from 'react';
 import { Text } from 'react-native';
-import { clock } from '#platform/clock';
 import { press, showSignedIn } from '@/components/testing';
 import type { RequestToApprove } from '@/services/materials/approvals';
 import { ApproveRequestsSection } from './ApproveRequestsSection';
@@ -92,17 +91,16 @@ test('whoever presses twice, to be sure, approves one request: the next one come
   const loadRows = async () => ({ rows: [request('nisip'), request('ciment')], partial: false });
   await showSignedIn(<ApproveRequestsSection {...{ loadRows, decideRequest }} />);
   await screen.findByText('De aprobat · 2');
-  // Only a finger presses twice.
-  const tap = () => {
-    const touch = { identifier: 0, pageX: 100, pageY: 300, timestamp: clock.now() };
-    const nativeEvent = { ...touch, touches: [], changedTouches: [touch] };
+  // Only a finger presses twice. The touch screen tells when, however late a busy machine comes to it.
+  const tap = (timestamp: number) => {
+    const nativeEvent = { touches: [], pageX: 100, pageY: 300, timestamp };
     fireEvent.press(screen.getAllByRole('button', { name: 'Aprobă' })[0]!, { nativeEvent });
   };
-  tap();
+  tap(0);
   await screen.findByText('De aprobat · 1');
-  tap();
+  tap(300);
   expect(decideRequest).toHaveBeenCalledTimes(1);
   await act(() => phone.time.advance(600));
-  await act(async () => tap());
+  await act(async () => tap(900));
   expect(decideRequest).toHaveBeenCalledTimes(2);
 });

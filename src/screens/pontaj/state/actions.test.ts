@@ -1,4 +1,5 @@
 import { phone } from '@simulator/testing/phone';
+import { until } from '@simulator/testing/until';
 import { clock } from '#platform/clock';
 import { keyValue } from '#platform/keyValue';
 import { permissions } from '#platform/permissions';
@@ -15,6 +16,7 @@ import { captureSession } from '@/store/signedIn';
 import { serverTimeOffsetService } from '@/utils/time/serverTimeOffsetService';
 import { formatWorkerTime } from '@/utils/workerDate';
 import { type ActionFacts, PontajActions } from './actions';
+import { countNotedPresses } from './testing';
 
 const SESSION = {
   workerId: 'bogdan',
@@ -258,14 +260,12 @@ describe('a press before the phone sees him', () => {
   });
 
   test('lets him name his site when none came, and is no question for the next start', async () => {
-    const notes = async (count: number) => {
-      while ((await keyValue.getAllKeys()).filter((key) => key.includes('checkin_begun')).length !== count);
-    };
-    const pressed = actions.handleCheckIn();
-    await notes(1);
-    await pressed;
+    const noted: number[] = [];
+    facts.askCore = async () => void noted.push(await countNotedPresses());
+    await actions.handleCheckIn();
     expect([checkIn.mock.calls, titles(), actions.store.getState().isPickerOpen]).toEqual([[], [], true]);
-    await notes(0);
+    expect(noted).toContain(1);
+    await until(async () => expect(await countNotedPresses()).toBe(0));
   });
 
   test.each<[string, Partial<ActionFacts>, Partial<PontajConfigView>, string[]]>([

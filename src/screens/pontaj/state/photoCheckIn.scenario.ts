@@ -2,7 +2,6 @@ import '@simulator/testing/buildSettings';
 import { MINUTE, SITE_A, WORKER, workerConfiguration } from '@simulator/testing/attendanceCore';
 import { phone } from '@simulator/testing/phone';
 import { camera } from '#platform/camera';
-import { keyValue } from '#platform/keyValue';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
@@ -16,6 +15,7 @@ import { TimeTrackingView } from '@/services/timeTracking/timeTrackingView';
 import { captureSession } from '@/store/signedIn';
 import { type ActionFacts, PontajActions } from './actions';
 import { checkInWithPhoto, finishBegunCheckIn } from './photoCheckIn';
+import { dieOncePressIsNoted } from './testing';
 
 type Worker = Parameters<typeof signIn>[0];
 
@@ -55,10 +55,7 @@ export async function dieLookingForHim(): Promise<void> {
     isHistoryReady: true,
     isLookedFor: true,
     readFix: () => null,
-    askCore: async () => {
-      while (!(await keyValue.getAllKeys()).some((key) => key.includes('checkin_begun')));
-      process.kill(process.pid, 'SIGKILL');
-    },
+    askCore: dieOncePressIsNoted,
   };
   await new PontajActions(() => facts as unknown as ActionFacts).handleCheckIn();
 }
