@@ -591,7 +591,7 @@ describe('site deliveries', () => {
       expect(screen.queryByText(/^Există o confirmare în curs/)).toBeNull();
     });
 
-    test('a receipt goes out once also when he has left the page, and he finds it on its way when he comes back', async () => {
+    test('a receipt goes out once also when he has left the page, where he then finds it on its way, and gone', async () => {
       const taken = photo();
       await open('Nord');
       await photograph();
@@ -601,8 +601,12 @@ describe('site deliveries', () => {
       await open('Nord');
       expect(screen.queryByRole('button', { name: 'Confirm ce a venit', disabled: false })).toBeNull();
       expect(screen.queryByText(/^Poza nu s-a trimis/)).toBeNull();
+      loadDeliveries.mockResolvedValue({ ...deliveries, orders: [order('Sud')] });
       await arrive(taken);
       await waitFor(() => expect(sent).toMatchObject([{ invoicePhotoStorageId: "Nord's note" }]));
+      await sees(/Biroul face NIR-ul/);
+      await sees('De primit pe șantier · 1');
+      expect(screen.queryAllByLabelText('Cantitate primită Nisip')).toHaveLength(0);
     });
 
     test('a receipt goes once when he taps twice, to be sure', async () => {
@@ -629,21 +633,6 @@ describe('site deliveries', () => {
       await sees('De primit pe șantier · 1');
       await open('Nord');
       expect(quantity()).toHaveProp('value', '1');
-    });
-
-    test('whoever has come back to the page meanwhile sees there that his receipt has gone', async () => {
-      const taken = photo();
-      await open('Nord');
-      await photograph();
-      await begin('Confirm ce a venit');
-      await close();
-      for (const page of [<Fragment key="another" />, section(0)]) screen.rerender(page);
-      await open('Nord');
-      loadDeliveries.mockResolvedValue({ ...deliveries, orders: [order('Sud')] });
-      await arrive(taken);
-      await sees(/Biroul face NIR-ul/);
-      await sees('De primit pe șantier · 1');
-      expect(screen.queryAllByLabelText('Cantitate primită Nisip')).toHaveLength(0);
     });
 
     test('a receipt whose photo fails stays as it was, and he reads that when he opens it', async () => {
