@@ -160,6 +160,8 @@ export class PhoneWithBundle {
   }
 
   async consent(): Promise<void> {
+    // Nobody reads that page sooner than his phone reads the network, and then asks once more what he has agreed to.
+    await this.ports.network.fetch();
     await this.until(() => this.screen.touch('consent-read-checkbox'));
     await this.until(() => this.screen.touch('consent-accept-btn'));
   }
