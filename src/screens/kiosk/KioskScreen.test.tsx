@@ -17,7 +17,8 @@ import { InformationPanel } from './InformationPanel';
 import { KioskScreen } from './KioskScreen';
 import { OpeningQuestion } from './OpeningQuestion';
 import { ResultOverlay } from './ResultOverlay';
-import { useKiosk } from './useKiosk';
+import { Terminal } from './Terminal';
+import { type KioskView, useKiosk } from './useKiosk';
 
 const mockBack = jest.fn();
 jest.mock('expo-router', () => ({ router: { canGoBack: () => true, back: () => mockBack() } }));
@@ -173,3 +174,15 @@ test.each([
     expect(screen.getAllByText(/^(La chioșc|Bloc)/).map(({ props }) => props.children)).toEqual(words);
   },
 );
+
+test('whoever had forgotten to leave, and says that he stays, reads that he has come, and is asked nothing more', async () => {
+  const question = { asks: 'isLeaving', since: 0 } as const;
+  const came = { success: true, worker: { id: 'ion', name: 'Ion' }, isCheckOut: false } as const;
+  jest.spyOn(kioskService, 'authenticateWithNfc').mockResolvedValue({ ...came, question, isLastLeftToOffice: true });
+  const view = { status: kioskService.getStatus(), workers: [], sessions: [], activity: [] } as unknown as KioskView;
+  render(<Terminal view={view} refresh={jest.fn()} />);
+  await press('Apasă și apropie cardul NFC');
+  await screen.findByText('Vii sau pleci?');
+  await press('Rămân la lucru');
+  await screen.findByText('Check-in reușit!');
+});

@@ -116,8 +116,7 @@ function timesAtKiosk({ hoursWorked = 0 }: KioskAuthResult, passedAt: number): s
 }
 
 function kindOf({ success, isCheckOut, question, isLastLeftToOffice }: KioskAuthResult): keyof typeof LOOKS {
-  if (isLastLeftToOffice) return 'doubt';
-  if (question) return question.asks;
+  if (question) return isLastLeftToOffice ? 'doubt' : question.asks;
   if (!success) return 'failure';
   return isCheckOut ? 'departure' : 'arrival';
 }
