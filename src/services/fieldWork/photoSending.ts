@@ -21,6 +21,8 @@ interface PhotoSending {
   uri: string;
   /** Answers the evidence id. */
   upload(): Promise<string>;
+  /** What has to follow before he sees it sent. Never rejects. */
+  settle?(): Promise<unknown>;
   isOnline?(): Promise<boolean>;
   /** Shows why it was not sent, or takes that away. */
   say?(error: string | null): void;
@@ -40,24 +42,28 @@ export async function sendPhoto(photo: PhotoSending): Promise<void> {
   await sending;
 }
 
-async function sendNow({ draft, uri, upload, isOnline = phoneIsOnline, say }: PhotoSending): Promise<void> {
-  const mark = (state: LucrarePhoto['state'], known?: Partial<LucrarePhoto>) =>
+async function sendNow({ draft, uri, upload, settle, isOnline = phoneIsOnline, say }: PhotoSending): Promise<void> {
+  const photo = () => draft.store.getState().value?.find((one) => one.uri === uri);
+  const mark = (change: Partial<LucrarePhoto>) =>
     draft.set(
       (draft.store.getState().value ?? []).map((one) =>
-        one.uri === uri ? { uri, takenAt: one.takenAt, state, evidenceId: null, ...known } : one,
+        one.uri === uri ? { ...one, isUnheard: undefined, ...change } : one,
       ),
     );
   say?.(null);
-  mark('uploading');
+  mark({ state: 'uploading' });
   try {
     if (!(await isOnline())) throw new Error('no_internet');
-    mark('ready', { evidenceId: await upload() });
+    // Noted at once: an application that ends before he sees it sent would send it again.
+    if (!photo()?.evidenceId) mark({ evidenceId: await upload() });
+    await settle?.();
+    mark({ state: 'ready' });
   } catch (error) {
     const hasNetwork = await isOnline().catch(() => true);
     // He may have taken it out meanwhile.
-    if (!draft.store.getState().value?.some((one) => one.uri === uri)) return;
+    if (!photo()) return;
     const isUnheard = wasUnheard(error);
-    mark('failed', { isUnheard });
+    mark({ state: 'failed', isUnheard });
     if (!(await files.exists(uri).catch(() => true))) say?.(PHOTO_GONE);
     else if (!hasNetwork) say?.(NO_INTERNET_FOR_PHOTOS);
     else say?.(isUnheard ? NOT_CONFIRMED : 'Poza nu s-a trimis. Atinge-o ca să încerci din nou.');
@@ -81,11 +87,11 @@ export async function sendLeftPhotos(issueId: string, session: CompleteSession):
         if (wasUnheard(error) || /_timeout$/.test(errorText(error))) lost = error;
         throw error;
       });
-      // Whoever resolves it names the state in which he knows it, and may do so as soon as he sees the photo sent.
-      await answerWithin(handleMobileAgentRelease1Wake(), ANSWER_LIMIT_MS).catch(() => undefined);
       return evidenceId;
     };
-    await sendPhoto({ draft, uri, upload });
+    // Whoever resolves it names the state in which he knows it, and may do so as soon as he sees the photo sent.
+    const settle = () => answerWithin(handleMobileAgentRelease1Wake(), ANSWER_LIMIT_MS).catch(() => undefined);
+    await sendPhoto({ draft, uri, upload, settle });
   }
   release();
   if (lost) throw lost;

@@ -11,6 +11,7 @@ import { sendPhoto } from '@/services/fieldWork/photoSending';
 import type { LucrarePhoto } from '@/services/fieldWork/tasks/lucrarePhoto';
 import { singleCalls } from '@/services/foundation/callNow';
 import { CAPTURES } from '@/services/foundation/captures';
+import { convex } from '@/services/foundation/convex';
 import { EnteredDraft, enteredDrafts } from '@/services/foundation/drafts/enteredDraft';
 import {
   ensureMobileAgentRelease1Configured,
@@ -183,6 +184,24 @@ test('whoever opens its page meanwhile, and sees the photo sent, can resolve the
   forget();
   leave();
   expect(atOffice(issueId).status).toBe('resolved');
+});
+
+test('whoever closes the application before the problem’s new state has come sends the photo no second time', async () => {
+  await leaveUnsent(issueId);
+  const { query } = convex;
+  const stored: ReturnType<typeof enteredDrafts.load>[] = [];
+  const forget = afterFirst('attach', () => {
+    jest.spyOn(convex, 'query').mockImplementation((name, ...args) => {
+      if (name.endsWith(':pullForSession')) stored.push(enteredDrafts.load(scopeOf(issueId)));
+      return query(name, ...args) as never;
+    });
+  });
+  await sendLeftProblemPhotos();
+  forget();
+  await enteredDrafts.save(scopeOf(issueId), await stored[0]!);
+  await sendLeftProblemPhotos();
+  expect(atOffice(issueId).photoUrls).toHaveLength(1);
+  expect((await enteredDrafts.load(scopeOf(issueId))).value).toMatchObject([{ state: 'ready' }]);
 });
 
 test('a colleague who gets the phone between two photos sends neither the second nor any other', async () => {
