@@ -1,9 +1,8 @@
 import { DEMONSTRATION } from '@simulator/backend/demonstration/ids';
 import { phone } from '@simulator/testing/phone';
 import { finishBegunCheckIn, notingPress } from '@/screens/pontaj/state/photoCheckIn';
-import { dieOncePressIsNoted } from '@/screens/pontaj/state/testing';
+import { answerAlerts, dieOncePressIsNoted } from '@/screens/pontaj/state/testing';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
-import { alertService } from '@/services/feedback/alertService';
 import { kioskService } from '@/services/kiosk/kioskService';
 import { OfflineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { useAuthStore } from '@/store/authStore';
@@ -73,13 +72,7 @@ export async function startAgain(at: number) {
   connectServices();
   await waitUntil(at);
   await signIn(null);
-  const asked: string[] = [];
-  alertService.subscribe(() => {
-    const alert = alertService.current();
-    if (!alert) return;
-    asked.push(alert.title);
-    setImmediate(() => alert.answer(0));
-  });
+  const asked = answerAlerts('first');
   await finishBegunCheckIn();
   return asked;
 }

@@ -5,7 +5,6 @@ import { camera } from '#platform/camera';
 import { attendanceCoreModule } from '@/services/attendanceCore';
 import { submitNativeAuthorityCheckIn, submitNativeAuthorityCheckOut } from '@/services/attendanceCore/authoritySubmit';
 import { sessionStoreStarted, signIn } from '@/services/attendanceCore/testing';
-import { alertService } from '@/services/feedback/alertService';
 import { visitsInLedger } from '@/services/offlineSync/nativeRoad/testing';
 import { offlineSyncService } from '@/services/offlineSync/offlineSyncService';
 import { registerStateRecoveryPartners } from '@/services/sessionAuthority/stateRecoveryService';
@@ -15,7 +14,7 @@ import { TimeTrackingView } from '@/services/timeTracking/timeTrackingView';
 import { captureSession } from '@/store/signedIn';
 import { type ActionFacts, PontajActions } from './actions';
 import { checkInWithPhoto, finishBegunCheckIn } from './photoCheckIn';
-import { dieOncePressIsNoted } from './testing';
+import { answerAlerts, dieOncePressIsNoted } from './testing';
 
 type Worker = Parameters<typeof signIn>[0];
 
@@ -74,13 +73,7 @@ export async function beSeen(hasLeft: boolean): Promise<void> {
 export async function startAgain(minutesLater: number, worker?: Worker) {
   await phone.time.advance(minutesLater * MINUTE);
   await start(worker);
-  const told: string[] = [];
-  alertService.subscribe(() => {
-    const alert = alertService.current();
-    if (!alert) return;
-    told.push(alert.title);
-    setImmediate(() => alert.answer((alert.buttons?.length ?? 1) - 1));
-  });
+  const told = answerAlerts('last');
   // The tabs may be made anew meanwhile.
   await Promise.all([finishBegunCheckIn(), finishBegunCheckIn()]);
   await offlineSyncService.materializeAttendanceCoreOutboxToLocal(25);
